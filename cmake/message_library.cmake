@@ -1,0 +1,74 @@
+# A library of typed records: the classes of its schema files, with the registration of each file.
+#
+#   zyr_message_library(core_types_msgs
+#     torvix/zyr/core_field_options.proto
+#     torvix/zyr/core_types.proto)
+#
+# It links the libraries that hold the schema files that its own ones import. What a derived schema
+# file imports is not known before the build: name those libraries with target_link_libraries().
+function(zyr_message_library name)
+  set(sources)
+  foreach(schema IN LISTS ARGN)
+    zyr_generate(${schema} .pb registration sources --cpp_out=.)
+  endforeach()
+  add_library(${name} SHARED ${sources})
+  add_library(zyr::${name} ALIAS ${name})
+  target_compile_options(${name} PRIVATE -w)
+  target_link_libraries(${name} PUBLIC protobuf::libprotobuf PRIVATE $<BUILD_INTERFACE:zyr_shared>)
+  target_include_directories(${name} SYSTEM PUBLIC
+    $<BUILD_INTERFACE:${ZYR_GENERATED}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+
+  foreach(schema IN LISTS ARGN)
+    # Importers link a schema file by its name and needn't know its library.
+    zyr_schema_target(${schema} target)
+    add_library(${target} ALIAS ${name})
+    zyr_install_schema(${schema})
+    zyr_imports(${schema} imports)
+    foreach(import IN LISTS imports)
+      if(NOT import IN_LIST ARGN)
+        zyr_schema_target(${import} target)
+        target_link_libraries(${name} PUBLIC ${target})
+      endif()
+    endforeach()
+  endforeach()
+  zyr_install_library(${name})
+endfunction()
+
+# The build's name for a schema file: torvix/zyr/core_types.proto -> schema::torvix.zyr.core_types
+function(zyr_schema_target schema result)
+  string(REGEX REPLACE "\\.proto$" "" target ${schema})
+  string(REPLACE / . target ${target})
+  set(${result} schema::${target} PARENT_SCOPE)
+endfunction()
+
+# The schema files that `schema` imports.
+function(zyr_imports schema result)
+  zyr_schema_lines(${schema} "^import " imports)
+  list(TRANSFORM imports REPLACE "^import \"(.*)\".*" "\\1")
+  list(FILTER imports EXCLUDE REGEX "^google/protobuf/")
+  set(${result} ${imports} PARENT_SCOPE)
+endfunction()
+
+# The lines of a schema file that match `pattern`. None if the build derives the file.
+function(zyr_schema_lines schema pattern result)
+  set(lines)
+  foreach(root IN ITEMS proto platform/proto)
+    set(file ${PROJECT_SOURCE_DIR}/${root}/${schema})
+    if(EXISTS ${file})
+      set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
+      file(STRINGS ${file} lines REGEX "${pattern}")
+    endif()
+  endforeach()
+  set(${result} "${lines}" PARENT_SCOPE)
+endfunction()
+
+# Stops when a schema file belongs to no library. (One that belongs to two stops CMake by itself.)
+function(zyr_check_schema_files)
+  foreach(schema IN LISTS schemas platform_schemas)
+    zyr_schema_target(${schema} target)
+    if(NOT TARGET ${target})
+      message(FATAL_ERROR "${schema} belongs to no library: name it in the CMakeLists.txt of one, "
+        "msgs/<library>/CMakeLists.txt.")
+    endif()
+  endforeach()
+endfunction()

@@ -1,0 +1,30 @@
+# What `cmake --install` lays down: the libraries, their headers and schema files, and the package
+# that find_package(zyr) reads.
+
+include(CMakePackageConfigHelpers)
+set(ZYR_INSTALLED_PACKAGE ${CMAKE_INSTALL_LIBDIR}/cmake/zyr)
+set(ZYR_INSTALLED_SCHEMAS ${CMAKE_INSTALL_DATADIR}/zyr/proto)
+
+function(zyr_install_library name)
+  install(TARGETS ${name} EXPORT zyr LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+endfunction()
+
+function(zyr_install_schema schema)
+  cmake_path(GET schema PARENT_PATH folder)
+  string(REGEX REPLACE "\\.proto$" ".pb.h" header ${schema})
+  install(FILES ${ZYR_GENERATED}/${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/${folder})
+  # It lies in one of the roots.
+  list(TRANSFORM ZYR_SCHEMA_ROOTS APPEND /${schema} OUTPUT_VARIABLE files)
+  install(FILES ${files} DESTINATION ${ZYR_INSTALLED_SCHEMAS}/${folder} OPTIONAL)
+endfunction()
+
+function(zyr_install_package)
+  install(EXPORT zyr NAMESPACE zyr:: FILE zyr-targets.cmake DESTINATION ${ZYR_INSTALLED_PACKAGE})
+  configure_package_config_file(cmake/zyr-config.cmake.in ${PROJECT_BINARY_DIR}/zyr-config.cmake
+    INSTALL_DESTINATION ${ZYR_INSTALLED_PACKAGE}
+    PATH_VARS ZYR_INSTALLED_SCHEMAS)
+  write_basic_package_version_file(${PROJECT_BINARY_DIR}/zyr-config-version.cmake
+    COMPATIBILITY SameMajorVersion)
+  install(FILES ${PROJECT_BINARY_DIR}/zyr-config.cmake ${PROJECT_BINARY_DIR}/zyr-config-version.cmake
+    DESTINATION ${ZYR_INSTALLED_PACKAGE})
+endfunction()

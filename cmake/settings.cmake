@@ -1,0 +1,43 @@
+# What holds for everything that is built here.
+
+set(CMAKE_CXX_STANDARD 17)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+
+# A library finds the others beside it, in the build tree and wherever it is installed.
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
+set(CMAKE_INSTALL_RPATH $ORIGIN)
+
+include(GNUInstallDirs)
+find_package(Protobuf REQUIRED)
+
+# Code that people write here compiles without a warning. Generated code is exempt.
+add_library(zyr_warnings INTERFACE)
+target_compile_options(zyr_warnings INTERFACE -Wall -Wextra -Wpedantic -Werror)
+
+set(ZYR_SANITIZE "" CACHE STRING "Sanitizers to build with, such as address,undefined")
+if(ZYR_SANITIZE)
+  add_compile_options(-fsanitize=${ZYR_SANITIZE} -fno-omit-frame-pointer -g1)
+  add_link_options(-fsanitize=${ZYR_SANITIZE})
+endif()
+
+# How the shared libraries of the product are linked.
+add_library(zyr_shared INTERFACE)
+target_link_options(zyr_shared INTERFACE
+  LINKER:--as-needed  # a library loads what it uses, not all that stands behind it
+  LINKER:-z,defs      # a library names all that it needs, so it can be loaded alone
+  LINKER:-z,now       # a missing symbol shows at load, not in the middle of the night
+  LINKER:-z,nodelete  # its descriptors stay registered, so the library has to stay in memory
+  LINKER:-Bsymbolic-functions,-O1)  # loads in half the time
+
+# Adds every folder below `parent` that has a CMakeLists.txt.
+function(zyr_add_folders parent)
+  file(GLOB lists CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${parent}/*/CMakeLists.txt)
+  foreach(list IN LISTS lists)
+    cmake_path(GET list PARENT_PATH folder)
+    add_subdirectory(${folder})
+  endforeach()
+endfunction()

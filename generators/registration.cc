@@ -1,0 +1,98 @@
+// Adds two things to the classes that the schema compiler generates:
+//
+// - the registration function of each schema file, which other libraries and loaders call by name;
+// - a check that stops a message from being merged into itself. The generated code has that check
+// in
+//   debug builds only; without it, merging a repeated field into itself corrupts memory.
+
+#include <google/protobuf/compiler/code_generator.h>
+#include <google/protobuf/compiler/plugin.h>
+#include <google/protobuf/descriptor.h>
+#include <google/protobuf/io/printer.h>
+#include <google/protobuf/io/zero_copy_stream.h>
+
+#include <cctype>
+#include <memory>
+#include <string>
+
+namespace {
+
+using google::protobuf::Descriptor;
+using google::protobuf::FileDescriptor;
+using google::protobuf::compiler::CodeGenerator;
+using google::protobuf::compiler::GeneratorContext;
+using google::protobuf::io::Printer;
+
+// "core_types.proto" as the compiler spells it in identifiers: "core_5ftypes_2eproto".
+std::string Identifier(const std::string& path) {
+  static const char* const kHex = "0123456789abcdef";
+  std::string result;
+  for (const unsigned char c : path) {
+    if (std::isalnum(c)) {
+      result += static_cast<char>(c);
+    } else {
+      result += {'_', kHex[c >> 4], kHex[c & 15]};
+    }
+  }
+  return result;
+}
+
+class Registration : public CodeGenerator {
+ public:
+  uint64_t GetSupportedFeatures() const override { return FEATURE_PROTO3_OPTIONAL; }
+
+  bool Generate(const FileDescriptor* file, const std::string&, GeneratorContext* context,
+                std::string*) const override {
+    const std::string classes = file->name().substr(0, file->name().rfind('.')) + ".pb";
+    const std::string identifier = Identifier(file->name());
+
+    Insert(context, classes + ".h", "namespace_scope", [&](Printer& out) {
+      out.Print(
+          "// Registers the descriptors of this schema file, after those of the files it imports.\n"
+          "// Loading the library has done so already; calling it again does nothing.\n"
+          "void protobuf_AddDesc_$file$();\n",
+          "file", identifier);
+    });
+    Insert(context, classes + ".cc", "namespace_scope", [&](Printer& out) {
+      out.Print(
+          "void protobuf_AddDesc_$file$() {\n"
+          "  static const ::google::protobuf::internal::AddDescriptorsRunner once(\n"
+          "      &::descriptor_table_$file$);\n"
+          "}\n",
+          "file", identifier);
+    });
+    for (int i = 0; i < file->message_type_count(); ++i) {
+      CheckMerge(file->message_type(i), context, classes + ".cc");
+    }
+    return true;
+  }
+
+ private:
+  static void CheckMerge(const Descriptor* message, GeneratorContext* context,
+                         const std::string& source) {
+    // A message without fields has nothing to merge, and no code of its own to do it.
+    if (message->field_count() + message->extension_range_count() > 0) {
+      Insert(context, source, "class_specific_merge_from_start:" + message->full_name(),
+             [](Printer& out) { out.Print("GOOGLE_CHECK_NE(&from, _this);\n"); });
+    }
+    for (int i = 0; i < message->nested_type_count(); ++i) {
+      CheckMerge(message->nested_type(i), context, source);
+    }
+  }
+
+  template <typename Print>
+  static void Insert(GeneratorContext* context, const std::string& file, const std::string& point,
+                     Print print) {
+    const std::unique_ptr<google::protobuf::io::ZeroCopyOutputStream> stream(
+        context->OpenForInsert(file, point));
+    Printer out(stream.get(), '$');
+    print(out);
+  }
+};
+
+}  // namespace
+
+int main(int argc, char* argv[]) {
+  const Registration generator;
+  return google::protobuf::compiler::PluginMain(argc, argv, &generator);
+}

@@ -1,0 +1,201 @@
+// Writes the schema files that follow from the tables of the object store:
+//
+// - marrowdb_ops_<name>.proto for each marrowdb_schema_<name>.proto: the operation masks. A mask
+// has
+//   the fields of its record, each with an operation step in place of the value.
+// - marrowdb_types.proto: the object types, one for each table.
+
+#include <google/protobuf/compiler/code_generator.h>
+#include <google/protobuf/compiler/plugin.h>
+#include <google/protobuf/descriptor.h>
+#include <google/protobuf/descriptor.pb.h>
+#include <google/protobuf/io/printer.h>
+#include <google/protobuf/io/zero_copy_stream.h>
+#include <google/protobuf/unknown_field_set.h>
+
+#include <cctype>
+#include <map>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace {
+
+using google::protobuf::Descriptor;
+using google::protobuf::FieldDescriptor;
+using google::protobuf::FileDescriptor;
+using google::protobuf::compiler::CodeGenerator;
+using google::protobuf::compiler::GeneratorContext;
+using google::protobuf::io::Printer;
+
+const std::string kFolder = "torvix/zyr/marrowdb/";
+const std::string kPackage = "torvix.zyr.marrowdb";
+const std::string kTables = kFolder + "marrowdb_schema_";
+const std::string kMasks = kFolder + "marrowdb_ops_";
+
+bool IsTables(const FileDescriptor* file) { return file->name().rfind(kTables, 0) == 0; }
+
+// Stops the build; the message names the record and says what to do.
+[[noreturn]] void Fail(const Descriptor* record, const std::string& problem) {
+  throw std::runtime_error(record->file()->name() + ": " + record->name() + " " + problem);
+}
+
+// LogSwitchConfigMsg -> LogSwitchConfigOpMsg: "Op" goes before the last three characters.
+std::string MaskName(const Descriptor* record) {
+  const std::string& name = record->name();
+  if (name.size() < 3) {
+    Fail(record, "can't have an operation mask: its name needs three characters or more");
+  }
+  return name.substr(0, name.size() - 3) + "Op" + name.substr(name.size() - 3);
+}
+
+std::string MaskFile(const FileDescriptor* file) {
+  return IsTables(file) ? kMasks + file->name().substr(kTables.size()) : file->name();
+}
+
+std::string MaskType(const FieldDescriptor* field) {
+  const Descriptor* record = field->message_type();
+  if (record == nullptr) return "OpMsg";
+  if (!IsTables(record->file()) || record->containing_type() != nullptr) {
+    Fail(field->containing_type(), "can't have an operation mask: the type of its field " +
+                                       field->name() + ", " + record->full_name() +
+                                       ", isn't declared at the top level of a " + kTables +
+                                       "*.proto file");
+  }
+  return MaskName(record);
+}
+
+void PrintMasks(const FileDescriptor* file, Printer& out) {
+  out.Print(
+      "// Operation masks of the records in\n"
+      "// $tables$.\n"
+      "// Derived in the build: change that file, not this one.\n"
+      "syntax = \"proto2\";\n"
+      "\n"
+      "package $package$;\n"
+      "\n",
+      "tables", file->name(), "package", kPackage);
+  for (int i = 0; i < file->dependency_count(); ++i) {
+    out.Print("import \"$file$\";\n", "file", MaskFile(file->dependency(i)));
+  }
+  out.Print(
+      "\n"
+      "option go_package = \"torvix/zyr/marrowdb/ops\";\n");
+
+  for (int i = 0; i < file->message_type_count(); ++i) {
+    const Descriptor* record = file->message_type(i);
+    out.Print(
+        "\n"
+        "message $mask$ {\n"
+        "  optional OpMsg self = 5001;\n",
+        "mask", MaskName(record));
+    for (int j = 0; j < record->field_count(); ++j) {
+      const FieldDescriptor* field = record->field(j);
+      out.Print("  $label$ $type$ $name$ = $number$;\n",                  //
+                "label", field->is_repeated() ? "repeated" : "optional",  //
+                "type", MaskType(field),                                  //
+                "name", field->name(),                                    //
+                "number", std::to_string(field->number()));
+    }
+    out.Print("}\n");
+  }
+}
+
+// LogSwitchConfigMsg -> OBJECT_TYPE_LOG_SWITCH_CONFIG
+std::string ObjectTypeName(const Descriptor* table) {
+  std::string name = table->name();
+  if (name.size() > 3 && name.compare(name.size() - 3, 3, "Msg") == 0) name.resize(name.size() - 3);
+  const auto is_upper = [&](size_t i) {
+    return i < name.size() && std::isupper(static_cast<unsigned char>(name[i])) != 0;
+  };
+  const auto is_lower = [&](size_t i) {
+    return i < name.size() && std::islower(static_cast<unsigned char>(name[i])) != 0;
+  };
+  std::string result = "OBJECT_TYPE_";
+  for (size_t i = 0; i < name.size(); ++i) {
+    const bool starts_word = i > 0 && is_upper(i) && (!is_upper(i - 1) || is_lower(i + 1));
+    if (starts_word) result += '_';
+    result += static_cast<char>(std::toupper(static_cast<unsigned char>(name[i])));
+  }
+  return result;
+}
+
+// The tables by their object_type_id; records that are only parts of tables have none.
+std::map<uint64_t, const Descriptor*> TablesById(const std::vector<const FileDescriptor*>& files) {
+  std::map<uint64_t, const Descriptor*> tables;
+  for (const FileDescriptor* file : files) {
+    const FieldDescriptor* option = file->pool()->FindExtensionByName(kPackage + ".object_type_id");
+    for (int i = 0; i < file->message_type_count(); ++i) {
+      const Descriptor* record = file->message_type(i);
+      // This program is built before the option has a class, so the option is unknown here.
+      const auto& options = record->options().unknown_fields();
+      for (int j = 0; j < options.field_count(); ++j) {
+        if (option == nullptr || options.field(j).number() != option->number()) continue;
+        const uint64_t id = options.field(j).varint();
+        const auto [other, is_new] = tables.emplace(id, record);
+        if (!is_new) {
+          Fail(record, "has the object_type_id " + std::to_string(id) + " of " +
+                           other->second->name() + ": give it one of its own");
+        }
+      }
+    }
+  }
+  return tables;
+}
+
+void PrintObjectTypes(const std::vector<const FileDescriptor*>& files, Printer& out) {
+  out.Print(
+      "// Derived in the build from the object_type_id of each table of the object store.\n"
+      "syntax = \"proto2\";\n"
+      "\n"
+      "package $package$;\n"
+      "\n"
+      "// The table that a record of the store belongs to.\n"
+      "enum ObjectType {\n"
+      "  OBJECT_TYPE_INVALID = 0;\n",
+      "package", kPackage);
+  for (const auto& [id, table] : TablesById(files)) {
+    out.Print("  $name$ = $id$;\n", "name", ObjectTypeName(table), "id", std::to_string(id));
+  }
+  out.Print("}\n");
+}
+
+class StoreTables : public CodeGenerator {
+ public:
+  uint64_t GetSupportedFeatures() const override { return FEATURE_PROTO3_OPTIONAL; }
+
+  bool GenerateAll(const std::vector<const FileDescriptor*>& files, const std::string&,
+                   GeneratorContext* context, std::string* error) const override {
+    try {
+      for (const FileDescriptor* file : files) {
+        Write(context, MaskFile(file), [&](Printer& out) { PrintMasks(file, out); });
+      }
+      Write(context, kFolder + "marrowdb_types.proto",
+            [&](Printer& out) { PrintObjectTypes(files, out); });
+    } catch (const std::runtime_error& failure) {
+      *error = failure.what();
+    }
+    return error->empty();
+  }
+
+  bool Generate(const FileDescriptor*, const std::string&, GeneratorContext*,
+                std::string*) const override {
+    return false;  // never called: what is written depends on all files together
+  }
+
+ private:
+  template <typename Print>
+  static void Write(GeneratorContext* context, const std::string& file, Print print) {
+    const std::unique_ptr<google::protobuf::io::ZeroCopyOutputStream> stream(context->Open(file));
+    Printer out(stream.get(), '$');
+    print(out);
+  }
+};
+
+}  // namespace
+
+int main(int argc, char* argv[]) {
+  const StoreTables generator;
+  return google::protobuf::compiler::PluginMain(argc, argv, &generator);
+}
