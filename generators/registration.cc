@@ -9,11 +9,11 @@
 #include <google/protobuf/compiler/plugin.h>
 #include <google/protobuf/descriptor.h>
 #include <google/protobuf/io/printer.h>
-#include <google/protobuf/io/zero_copy_stream.h>
 
 #include <cctype>
-#include <memory>
 #include <string>
+
+#include "print_to.h"
 
 namespace {
 
@@ -46,14 +46,14 @@ class Registration : public CodeGenerator {
     const std::string classes = file->name().substr(0, file->name().rfind('.')) + ".pb";
     const std::string identifier = Identifier(file->name());
 
-    Insert(context, classes + ".h", "namespace_scope", [&](Printer& out) {
+    PrintTo(context->OpenForInsert(classes + ".h", "namespace_scope"), [&](Printer& out) {
       out.Print(
           "// Registers the descriptors of this schema file, after those of the files it imports.\n"
           "// Loading the library has done so already; calling it again does nothing.\n"
           "void protobuf_AddDesc_$file$();\n",
           "file", identifier);
     });
-    Insert(context, classes + ".cc", "namespace_scope", [&](Printer& out) {
+    PrintTo(context->OpenForInsert(classes + ".cc", "namespace_scope"), [&](Printer& out) {
       out.Print(
           "void protobuf_AddDesc_$file$() {\n"
           "  static const ::google::protobuf::internal::AddDescriptorsRunner once(\n"
@@ -72,21 +72,13 @@ class Registration : public CodeGenerator {
                          const std::string& source) {
     // A message without fields has nothing to merge, and no code of its own to do it.
     if (message->field_count() + message->extension_range_count() > 0) {
-      Insert(context, source, "class_specific_merge_from_start:" + message->full_name(),
-             [](Printer& out) { out.Print("GOOGLE_CHECK_NE(&from, _this);\n"); });
+      PrintTo(
+          context->OpenForInsert(source, "class_specific_merge_from_start:" + message->full_name()),
+          [](Printer& out) { out.Print("GOOGLE_CHECK_NE(&from, _this);\n"); });
     }
     for (int i = 0; i < message->nested_type_count(); ++i) {
       CheckMerge(message->nested_type(i), context, source);
     }
-  }
-
-  template <typename Print>
-  static void Insert(GeneratorContext* context, const std::string& file, const std::string& point,
-                     Print print) {
-    const std::unique_ptr<google::protobuf::io::ZeroCopyOutputStream> stream(
-        context->OpenForInsert(file, point));
-    Printer out(stream.get(), '$');
-    print(out);
   }
 };
 

@@ -10,15 +10,15 @@
 #include <google/protobuf/descriptor.h>
 #include <google/protobuf/descriptor.pb.h>
 #include <google/protobuf/io/printer.h>
-#include <google/protobuf/io/zero_copy_stream.h>
 #include <google/protobuf/unknown_field_set.h>
 
 #include <cctype>
 #include <map>
-#include <memory>
 #include <stdexcept>
 #include <string>
 #include <vector>
+
+#include "print_to.h"
 
 namespace {
 
@@ -169,10 +169,10 @@ class StoreTables : public CodeGenerator {
                    GeneratorContext* context, std::string* error) const override {
     try {
       for (const FileDescriptor* file : files) {
-        Write(context, MaskFile(file), [&](Printer& out) { PrintMasks(file, out); });
+        PrintTo(context->Open(MaskFile(file)), [&](Printer& out) { PrintMasks(file, out); });
       }
-      Write(context, kFolder + "marrowdb_types.proto",
-            [&](Printer& out) { PrintObjectTypes(files, out); });
+      PrintTo(context->Open(kFolder + "marrowdb_types.proto"),
+              [&](Printer& out) { PrintObjectTypes(files, out); });
     } catch (const std::runtime_error& failure) {
       *error = failure.what();
     }
@@ -182,14 +182,6 @@ class StoreTables : public CodeGenerator {
   bool Generate(const FileDescriptor*, const std::string&, GeneratorContext*,
                 std::string*) const override {
     return false;  // never called: what is written depends on all files together
-  }
-
- private:
-  template <typename Print>
-  static void Write(GeneratorContext* context, const std::string& file, Print print) {
-    const std::unique_ptr<google::protobuf::io::ZeroCopyOutputStream> stream(context->Open(file));
-    Printer out(stream.get(), '$');
-    print(out);
   }
 };
 

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <google/protobuf/io/printer.h>
+#include <google/protobuf/io/zero_copy_stream.h>
+
+#include <memory>
+
+// Hands `print` a printer for what a generator has opened: a file, or a place in one. Names between
+// $ are variables.
+template <typename Print>
+void PrintTo(google::protobuf::io::ZeroCopyOutputStream* opened, Print print) {
+  const std::unique_ptr<google::protobuf::io::ZeroCopyOutputStream> stream(opened);
+  google::protobuf::io::Printer out(stream.get(), '$');
+  print(out);
+}

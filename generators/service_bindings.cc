@@ -1,0 +1,358 @@
+// Writes the bindings of the services that a schema file declares. Each service gets a stub, which
+// clients call, and an abstract class, which servers implement; both lean on the runtime in rpc/.
+
+#include <google/protobuf/compiler/code_generator.h>
+#include <google/protobuf/compiler/plugin.h>
+#include <google/protobuf/descriptor.h>
+#include <google/protobuf/descriptor.pb.h>
+#include <google/protobuf/io/printer.h>
+#include <google/protobuf/unknown_field_set.h>
+
+#include <map>
+#include <set>
+#include <string>
+
+#include "print_to.h"
+
+namespace {
+
+using google::protobuf::Descriptor;
+using google::protobuf::FileDescriptor;
+using google::protobuf::MethodDescriptor;
+using google::protobuf::ServiceDescriptor;
+using google::protobuf::compiler::CodeGenerator;
+using google::protobuf::compiler::GeneratorContext;
+using google::protobuf::io::Printer;
+
+// What stands for the $names$ in the templates.
+using Names = std::map<std::string, std::string>;
+
+// The code of a method.
+struct MethodTemplates {
+  const char* in_stub;     // its two overloads in the stub's class
+  const char* in_service;  // its declaration in the service's class
+  const char* calls;       // the implementation of the overloads
+};
+
+constexpr MethodTemplates kSimpleMethod = {
+    R"(
+  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+  $Method$(
+      $Request$ const& request,
+      ::zyr::rpc::CallObserver<$Response$>* observer);
+  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+  $Method$(
+      ::zyr::rpc::ClientContext const& context, $Request$ const& request,
+      ::zyr::rpc::CallObserver<$Response$>* observer);
+)",
+    R"(
+  virtual void $Method$(
+      ::zyr::rpc::CallContext* context, $Request$ const& request,
+      boost::intrusive_ptr<::zyr::rpc::CallHandle<$Response$>> const& handle) = 0;
+)",
+    R"(
+boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+$Service$::Stub::$Method$(
+    $Request$ const& request,
+    ::zyr::rpc::CallObserver<$Response$>* observer) {
+  return ::zyr::rpc::client::AsyncSimpleCall<$Request$, $Response$>(
+      channel(), _rpcmethod_$Method$, context(), request, observer);
+}
+
+boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+$Service$::Stub::$Method$(
+    ::zyr::rpc::ClientContext const& context, $Request$ const& request,
+    ::zyr::rpc::CallObserver<$Response$>* observer) {
+  return ::zyr::rpc::client::AsyncSimpleCall<$Request$, $Response$>(
+      channel(), _rpcmethod_$Method$, context, request, observer);
+}
+)"};
+
+constexpr MethodTemplates kMethodWithClientStream = {
+    R"(
+  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+  $Method$(
+      ::zyr::rpc::CallObserver<$Response$>* observer);
+  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+  $Method$(
+      ::zyr::rpc::ClientContext const& context,
+      ::zyr::rpc::CallObserver<$Response$>* observer);
+)",
+    R"(
+  virtual ::zyr::rpc::CallObserver<$Request$>* $Method$(
+      ::zyr::rpc::CallContext* context,
+      boost::intrusive_ptr<::zyr::rpc::CallHandle<$Response$>> const& handle) = 0;
+)",
+    R"(
+boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+$Service$::Stub::$Method$(
+    ::zyr::rpc::CallObserver<$Response$>* observer) {
+  return ::zyr::rpc::client::AsyncStreamingCall<$Request$, $Response$>(
+      channel(), _rpcmethod_$Method$, context(), observer);
+}
+
+boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+$Service$::Stub::$Method$(
+    ::zyr::rpc::ClientContext const& context,
+    ::zyr::rpc::CallObserver<$Response$>* observer) {
+  return ::zyr::rpc::client::AsyncStreamingCall<$Request$, $Response$>(
+      channel(), _rpcmethod_$Method$, context, observer);
+}
+)"};
+
+// The options of torvix/zyr/rpc/service_options.proto. This program is built before they have
+// classes, so they are unknown fields here.
+constexpr int kClientStreaming = 50001;
+constexpr int kServerStreaming = 50002;
+
+bool IsSet(const MethodDescriptor* method, int option) {
+  const auto& options = method->options().unknown_fields();
+  bool result = false;
+  for (int i = 0; i < options.field_count(); ++i) {
+    if (options.field(i).number() == option) result = options.field(i).varint() != 0;
+  }
+  return result;
+}
+
+// "core_types.proto" -> "core_types" + ending
+std::string Generated(const FileDescriptor* file, const std::string& ending) {
+  return file->name().substr(0, file->name().rfind('.')) + ending;
+}
+
+std::string Namespace(const FileDescriptor* file) {
+  std::string result;
+  for (const char c : file->package()) result += c == '.' ? "::" : std::string(1, c);
+  return result;
+}
+
+// The class of `message`, as code in the namespace of `user` names it.
+std::string ClassName(const Descriptor* message, const FileDescriptor* user) {
+  std::string name = message->name();
+  for (const Descriptor* outer = message; (outer = outer->containing_type()) != nullptr;) {
+    name = outer->name() + "_" + name;
+  }
+  if (message->file()->package() == user->package()) return name;
+  return "::" + Namespace(message->file()) + "::" + name;
+}
+
+Names NamesOf(const ServiceDescriptor* service) {
+  return {{"Service", service->name()},
+          {"package", service->file()->package()},
+          {"full_service", service->full_name()}};
+}
+
+Names NamesOf(const MethodDescriptor* method) {
+  const bool client_streaming = IsSet(method, kClientStreaming);
+  const bool server_streaming = IsSet(method, kServerStreaming);
+  Names names = NamesOf(method->service());
+  names["Method"] = method->name();
+  names["Request"] = ClassName(method->input_type(), method->file());
+  names["Response"] = ClassName(method->output_type(), method->file());
+  names["has_client_stream"] = client_streaming ? "true" : "false";
+  names["type"] = client_streaming ? (server_streaming ? "kBidirectional" : "kClientStreaming")
+                                   : (server_streaming ? "kServerStreaming" : "kUnary");
+  return names;
+}
+
+const MethodTemplates& TemplatesOf(const MethodDescriptor* method) {
+  return IsSet(method, kClientStreaming) ? kMethodWithClientStream : kSimpleMethod;
+}
+
+// Prints `text` for each method of the service.
+void PrintMethods(const ServiceDescriptor* service, Printer& out, const char* text) {
+  for (int i = 0; i < service->method_count(); ++i) out.Print(NamesOf(service->method(i)), text);
+}
+
+// Prints the part of its templates for each method of the service.
+void PrintMethods(const ServiceDescriptor* service, Printer& out,
+                  const char* MethodTemplates::*part) {
+  for (int i = 0; i < service->method_count(); ++i) {
+    const MethodDescriptor* method = service->method(i);
+    out.Print(NamesOf(method), TemplatesOf(method).*part);
+  }
+}
+
+void PrintServiceHeader(const ServiceDescriptor* service, Printer& out) {
+  const Names names = NamesOf(service);
+  out.Print(names, R"(
+class $Service$ {
+ public:
+  class Stub;
+  class Service;
+};
+
+// Calls $Service$ over a channel.
+// A method returns at once; the answers come to the observer.
+class $Service$::Stub : public ::zyr::rpc::StubBase {
+ public:
+  Stub(std::string const& first, std::string const& second,
+       ::zyr::rpc::ClientContext const& context,
+       boost::shared_ptr<::zyr::rpc::RpcChannel> const& channel);
+)");
+  PrintMethods(service, out, &MethodTemplates::in_stub);
+  out.Print("\n");
+  PrintMethods(service, out, "  static ::zyr::rpc::RpcMethod const _rpcmethod_$Method$;\n");
+  out.Print(names, R"(};
+
+// Serves $Service$: derive from it and implement its methods.
+class $Service$::Service : public ::zyr::rpc::ServiceBase {
+ public:
+  ::zyr::rpc::RpcServiceTable* service() override;
+  ~Service() override;
+)");
+  PrintMethods(service, out, &MethodTemplates::in_service);
+  out.Print(names, R"(
+ private:
+  std::unique_ptr<::zyr::rpc::RpcServiceTable> table_;  // null until service() is called
+};
+
+// What the runtime has to know of each method.
+
+enum class $Service$Method {
+)");
+  PrintMethods(service, out, "  $Method$,\n");
+  out.Print(names, R"(};
+
+template <$Service$Method>
+struct $Service$Methods;
+)");
+  PrintMethods(service, out, R"(
+template <>
+struct $Service$Methods<$Service$Method::$Method$> {
+  using Request = $Request$;
+  using Response = $Response$;
+  static constexpr bool kHasClientStream = $has_client_stream$;
+};
+)");
+}
+
+void PrintServiceSource(const ServiceDescriptor* service, Printer& out) {
+  const Names names = NamesOf(service);
+  PrintMethods(service, out, R"(
+::zyr::rpc::RpcMethod const $Service$::Stub::_rpcmethod_$Method$(
+    "$package$",
+    "$Service$",
+    "$full_service$",
+    "$Method$",
+    "$full_service$/$Method$",
+    ::zyr::rpc::RpcMethodType::$type$, ::zyr::rpc::CallSide::kStub);
+)");
+
+  out.Print(names, R"(
+$Service$::Stub::Stub(std::string const& first, std::string const& second,
+    ::zyr::rpc::ClientContext const& context,
+    boost::shared_ptr<::zyr::rpc::RpcChannel> const& channel)
+    : ::zyr::rpc::StubBase(first, second, context, channel) {}
+)");
+  PrintMethods(service, out, &MethodTemplates::calls);
+
+  out.Print(names, R"(
+::zyr::rpc::RpcServiceTable* $Service$::Service::service() {
+  if (table_ != nullptr) return table_.get();
+  auto table = std::make_unique<::zyr::rpc::RpcServiceTable>();
+  table->service_name = "$full_service$";
+)");
+  PrintMethods(service, out, R"(
+  table->methods.push_back(
+      new ::zyr::rpc::RpcServiceMethodT<
+          $Service$,
+          $Service$Methods<$Service$Method::$Method$>>(
+          "$package$",
+          "$Service$",
+          "$full_service$",
+          "$Method$",
+          "$full_service$/$Method$",
+          ::zyr::rpc::RpcMethodType::$type$, ::zyr::rpc::CallSide::kServer,
+          this, &Service::$Method$));
+)");
+  out.Print(names, R"(
+  table_ = std::move(table);
+  return table_.get();
+}
+
+$Service$::Service::~Service() = default;
+)");
+}
+
+// Only the headers that the requests and responses need, so that a binding depends on nothing else.
+std::set<std::string> IncludesOf(const FileDescriptor* file) {
+  std::set<std::string> result;
+  for (int i = 0; i < file->service_count(); ++i) {
+    for (int j = 0; j < file->service(i)->method_count(); ++j) {
+      const MethodDescriptor* method = file->service(i)->method(j);
+      result.insert(Generated(method->input_type()->file(), ".pb.h"));
+      result.insert(Generated(method->output_type()->file(), ".pb.h"));
+    }
+  }
+  return result;
+}
+
+void PrintHeader(const FileDescriptor* file, Printer& out) {
+  out.Print(R"(
+#include <boost/intrusive_ptr.hpp>
+#include <boost/shared_ptr.hpp>
+#include <memory>
+#include <string>
+
+)");
+  for (const std::string& header : IncludesOf(file)) {
+    out.Print("#include \"$header$\"\n", "header", header);
+  }
+  out.Print(R"(#include "zyr/rpc/call_handle.h"
+#include "zyr/rpc/call_observer.h"
+#include "zyr/rpc/context.h"
+#include "zyr/rpc/rpc_method.h"
+#include "zyr/rpc/service_base.h"
+#include "zyr/rpc/stub_base.h"
+
+namespace $namespace$ {
+)",
+            "namespace", Namespace(file));
+  for (int i = 0; i < file->service_count(); ++i) PrintServiceHeader(file->service(i), out);
+  out.Print("\n}  // namespace $namespace$\n", "namespace", Namespace(file));
+}
+
+void PrintSource(const FileDescriptor* file, Printer& out) {
+  out.Print(R"(
+#include <utility>
+
+#include "zyr/rpc/client/async_call.h"
+#include "zyr/rpc/rpc_service_method.h"
+
+namespace $namespace$ {
+)",
+            "namespace", Namespace(file));
+  for (int i = 0; i < file->service_count(); ++i) PrintServiceSource(file->service(i), out);
+  out.Print("\n}  // namespace $namespace$\n", "namespace", Namespace(file));
+}
+
+class ServiceBindings : public CodeGenerator {
+ public:
+  uint64_t GetSupportedFeatures() const override { return FEATURE_PROTO3_OPTIONAL; }
+
+  bool Generate(const FileDescriptor* file, const std::string&, GeneratorContext* context,
+                std::string*) const override {
+    // The services of some files have the schema compiler's own classes.
+    const bool has_bindings = file->service_count() > 0 && !file->options().cc_generic_services();
+
+    PrintTo(context->Open(Generated(file, ".rpc.h")), [&](Printer& out) {
+      out.Print(
+          "// Generated: change $schema$ instead.\n"
+          "#pragma once\n",
+          "schema", file->name());
+      if (has_bindings) PrintHeader(file, out);
+    });
+    PrintTo(context->Open(Generated(file, ".rpc.cc")), [&](Printer& out) {
+      out.Print("#include \"$header$\"\n", "header", Generated(file, ".rpc.h"));
+      if (has_bindings) PrintSource(file, out);
+    });
+    return true;
+  }
+};
+
+}  // namespace
+
+int main(int argc, char* argv[]) {
+  const ServiceBindings generator;
+  return google::protobuf::compiler::PluginMain(argc, argv, &generator);
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <boost/intrusive_ptr.hpp>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "zyr/rpc/rpc_call.h"
+#include "zyr/rpc/rpc_channel.h"
+#include "zyr/rpc/rpc_method.h"
+
+namespace zyr::rpc {
+
+class RpcServiceMethod;
+class ServiceBase;
+
+// Joins clients and services within one process:
+//
+//   boost::shared_ptr<RpcChannel> const channel(new InProcessChannel({&store}));
+//   MarrowDb::Stub stub("", "", ClientContext(), channel);
+//
+// Messages cross it as bytes, as they would a network. An event runs on the thread that causes it,
+// mostly before the operation that caused it returns: hold no lock while you call a method or write
+// to a call.
+//
+// The channel ends a call by itself with one of these statuses: 7 when memory runs out, 9 when one
+// end cancels or the client drops an unfinished stream, 11 when no service has the method, 15 when
+// the server drops the call without an ending. Until a call ends, its status is 1.
+class InProcessChannel : public RpcChannel {
+ public:
+  // The services have to outlive the channel and its calls.
+  explicit InProcessChannel(std::vector<ServiceBase*> const& services);
+
+  boost::intrusive_ptr<RpcCall> CreateCall(RpcMethod const& method) override;
+
+ private:
+  RpcServiceMethod* Find(char const* path) const;
+
+  std::unordered_map<std::string_view, RpcServiceMethod*> methods_;
+  std::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
+};
+
+}  // namespace zyr::rpc

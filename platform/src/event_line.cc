@@ -1,0 +1,112 @@
+#include "event_line.h"
+
+#include <utility>
+#include <vector>
+
+namespace zyr::rpc {
+namespace {
+
+EventLine::Waiting running;
+
+// Events run within events: the answer within the request, the next request within the answer. From
+// this depth on they wait until the thread has come back up, so that any number of calls can follow
+// from one another.
+constexpr int kMaxDepth = 16;
+
+struct Nesting {
+  int depth = 0;                   // how many events run on this thread, one within another
+  EventLine* postponed = nullptr;  // lines that wait until there are fewer
+};
+thread_local Nesting nesting __attribute__((tls_model("initial-exec")));  // found without a call
+
+// An event with copies of its message and status.
+struct Copy : EventLine::Waiting {
+  explicit Copy(Event const& original) : Waiting{original, nullptr, true} {
+    if (original.message != nullptr) {
+      unsigned char const* const data = original.message->data();
+      bytes.assign(data, data + original.message->size());
+      message = {bytes.data(), bytes.size()};
+      event.message = &message;
+    }
+    if (original.status != nullptr) {
+      status = *original.status;
+      event.status = &status;
+    }
+  }
+
+  std::vector<unsigned char> bytes;
+  array_view<unsigned char> message{nullptr, 0};
+  Status status{kSuccess};
+};
+
+}  // namespace
+
+void EventLine::RunAlone(Event const& event) {
+  if (nesting.depth == kMaxDepth) return Run(new Copy(event));
+  ++nesting.depth;
+  Hear(event);
+  --nesting.depth;
+  WorkPostponed();
+}
+
+void EventLine::Run(Event const& event) {
+  Waiting* nothing = nullptr;
+  if (nesting.depth == kMaxDepth ||
+      !last_.compare_exchange_strong(nothing, &running, std::memory_order_acquire)) {
+    return Run(new Copy(event));
+  }
+  Work(&event);
+  WorkPostponed();
+}
+
+void EventLine::Run(Waiting* event) {
+  Waiting* last = last_.load(std::memory_order_relaxed);
+  do {
+    event->next = last;
+  } while (!last_.compare_exchange_weak(last, event, std::memory_order_acq_rel));
+  if (last != nullptr) return;  // the thread that runs an event goes on with this one
+  if (nesting.depth == kMaxDepth) {
+    next_postponed_ = std::exchange(nesting.postponed, this);
+    return;
+  }
+  Work(nullptr);
+  WorkPostponed();
+}
+
+// Runs `event`, if there is one, and then those that wait. The line is this thread's.
+void EventLine::Work(Event const* event) {
+  ++nesting.depth;
+  int done = event != nullptr && Hear(*event);
+  while (Waiting* waiting = Leave()) {
+    while (waiting != nullptr) {
+      Waiting* const next = waiting->next;
+      done += Hear(waiting->event);
+      if (waiting->is_copy) delete static_cast<Copy*>(waiting);
+      waiting = next;
+    }
+  }
+  for (; done > 0; --done) Done();
+  --nesting.depth;
+}
+
+void EventLine::WorkPostponed() {
+  while (EventLine* const line = nesting.postponed) {
+    nesting.postponed = line->next_postponed_;
+    line->Work(nullptr);
+  }
+}
+
+// Leaves the line to others, unless events wait: these it returns, the oldest first.
+EventLine::Waiting* EventLine::Leave() {
+  Waiting* last = &running;
+  if (last_.compare_exchange_strong(last, nullptr, std::memory_order_release)) return nullptr;
+  last = last_.exchange(&running, std::memory_order_acquire);
+  Waiting* first = nullptr;
+  while (last != nullptr && last != &running) {
+    Waiting* const older = std::exchange(last->next, first);
+    first = std::exchange(last, older);
+  }
+  return first;
+}
+
+}  // namespace zyr::rpc

@@ -1,0 +1,225 @@
+#include "in_process_call.h"
+
+#include <limits>
+#include <new>
+#include <utility>
+
+#include "zyr/rpc/application_code.h"
+
+namespace zyr::rpc {
+namespace {
+
+// The endings that the call core gives by itself.
+Status const kCancelled(kAborted);
+Status const kNoSuchMethod(kUnimplemented);
+Status const kNoAnswer(kApplicationError);
+Status const kOutOfMemory(kResourceExhausted);
+
+// A message on its way.
+class Encoded {
+ public:
+  explicit Encoded(google::protobuf::Message const& message)
+      : size_(message.ByteSizeLong()),
+        large_(size_ > sizeof small_ ? new unsigned char[size_] : nullptr),
+        payload_(large_ ? large_.get() : small_, size_) {
+    // 2 GiB can't be encoded, nor parsed: the other side sees by the size that this is lost.
+    if (size_ > std::numeric_limits<int>::max()) return;
+    message.SerializeWithCachedSizesToArray(large_ ? large_.get() : small_);
+  }
+  array_view<unsigned char> const& payload() const { return payload_; }
+
+ private:
+  std::size_t const size_;
+  unsigned char small_[1024];
+  std::unique_ptr<unsigned char[]> const large_;
+  array_view<unsigned char> const payload_;
+};
+
+// Runs a step of the bindings. Whatever fails there becomes a status, unless memory runs out.
+template <typename Step>
+Status Try(Step const& step) {
+  try {
+    return step();
+  } catch (...) {
+    return kOutOfMemory;
+  }
+}
+
+}  // namespace
+
+boost::intrusive_ptr<RpcCall> InProcessCall::Create(RpcMethod const& method,
+                                                    RpcServiceMethod* service_method) {
+  auto* const call = new InProcessCall(method, service_method);
+  return new (&call->client_end_memory_) End(call, CallSide::kStub);
+}
+
+InProcessCall::InProcessCall(RpcMethod const& method, RpcServiceMethod* service_method)
+    : has_client_stream_(method.type == RpcMethodType::kClientStreaming ||
+                         method.type == RpcMethodType::kBidirectional),
+      service_method_(service_method),
+      server_wants_conclusion_(has_client_stream_),
+      client_gone_{{Event::kGone, nullptr, &kCancelled}},
+      server_gone_{{Event::kGone, nullptr, &kNoAnswer}},
+      concluded_{{Event::kOver, nullptr, &conclusion_}},
+      refused_{{Event::kStream, nullptr, &refusal_}},
+      server_end_(new (&server_end_memory_) End(this, CallSide::kServer)) {}
+
+// ---- What the ends do
+
+void InProcessCall::End::Send(google::protobuf::Message const& message) {
+  call->Send(side, &Encoded(message).payload(), nullptr);
+}
+
+void InProcessCall::End::SendLast(google::protobuf::Message const& message, Status const& status) {
+  call->Send(side, &Encoded(message).payload(), &status);
+}
+
+void InProcessCall::Start(boost::shared_ptr<MessageConsumer> const& consumer) {
+  consumer_ = consumer;
+  is_over_.store(false, std::memory_order_relaxed);
+  Status const answer = Try([&] { return consumer->Prepare(BaseContext()); });
+  if (answer.code != kSuccess) return client_side_.Run({Event::kOver, nullptr, &answer});
+  if (has_client_stream_) {
+    is_started_ = true;
+    server_side_.Run({Event::kStart, nullptr, nullptr});
+  }
+}
+
+void InProcessCall::Send(CallSide from, Payload const* message, Status const* ending) {
+  if (from == CallSide::kServer) {
+    client_side_.Run({Event::kStream, message, ending});
+  } else if (has_client_stream_) {
+    server_side_.Run({Event::kStream, message, ending});
+  } else if (message != nullptr && !is_started_) {
+    is_started_ = true;
+    server_side_.RunAlone({Event::kStart, message, nullptr});
+  }
+}
+
+void InProcessCall::Cancel() { client_side_.Run({Event::kOver, nullptr, &kCancelled}); }
+
+void InProcessCall::SetStatusCallback(StatusCallback const& callback) {
+  status_callback_ = callback;
+  client_side_.Run({Event::kWatch, nullptr, nullptr});
+}
+
+Status InProcessCall::status() const {
+  return is_over_.load(std::memory_order_acquire) ? conclusion_ : Status(kUnknown);
+}
+
+void InProcessCall::DropClientEnd() {
+  if (is_started_ && has_client_stream_) return server_side_.Run(&client_gone_);
+  if (!is_started_) {
+    Cancel();
+    server_end_.reset();
+  }
+  Release();
+}
+
+void InProcessCall::DropServerEnd() {
+  // Mostly the client's side has heard its last event by now, and its thread has left.
+  if (is_over_.load(std::memory_order_acquire) && client_side_.is_idle()) return Release();
+  client_side_.Run(&server_gone_);
+}
+
+void InProcessCall::Release() {
+  if (users_.load(std::memory_order_acquire) == 1 || users_.fetch_sub(1) == 1) delete this;
+}
+
+// ---- What the client's side does
+
+bool InProcessCall::HearOnClient(Event const& event) {
+  bool const is_over = is_over_.load(std::memory_order_relaxed);
+  if (event.kind == Event::kWatch) {
+    if (!std::exchange(server_wants_conclusion_, true) && is_over) TellServer();
+  } else if (!is_over && event.kind == Event::kOver) {
+    Conclude(*event.status);
+  } else if (!is_over) {
+    ReceiveAnswer(event);
+  }
+  return event.kind == Event::kGone;
+}
+
+void InProcessCall::ReceiveAnswer(Event const& event) {
+  if (event.message != nullptr) {
+    Status const answer = Try([&] { return consumer_->Next(*event.message); });
+    if (answer.code != kSuccess) return Conclude(answer);
+  }
+  if (event.status != nullptr) {
+    Status const answer = Try([&] { return consumer_->RemoteStatus(*event.status); });
+    Conclude(answer.code != kSuccess ? answer : *event.status);
+  }
+}
+
+void InProcessCall::Conclude(Status const& status) {
+  conclusion_ = status;
+  is_over_.store(true, std::memory_order_release);
+  if (server_wants_conclusion_) TellServer();
+  Try([&] { return consumer_->CallStatus(conclusion_); });
+}
+
+void InProcessCall::TellServer() {
+  users_.fetch_add(1);  // until the server's side has heard it
+  server_side_.Run(&concluded_);
+}
+
+// ---- What the server's side does
+
+bool InProcessCall::HearOnServer(Event const& event) {
+  switch (event.kind) {
+    case Event::kStart:
+      RunHandler(event.message != nullptr ? *event.message : Payload(nullptr, 0));
+      return false;
+    case Event::kOver:
+      HearConclusion();
+      return true;
+    default:
+      if (!is_deaf_ && !is_over_.load(std::memory_order_acquire)) ReceiveRequest(event);
+      return event.kind == Event::kGone;
+  }
+}
+
+void InProcessCall::RunHandler(Payload const& request) {
+  MethodHandler::Parameters const parameters{std::move(server_end_), ServerContext(), request};
+  Status const answer = Try([&] {
+    if (service_method_ == nullptr) return kNoSuchMethod;
+    MethodHandler* const handler = service_method_->handler();
+    if (has_client_stream_) handler_.reset(handler);
+    return handler->RunHandler(parameters);
+  });
+  if (answer.code != kSuccess) Refuse(Event::kStream, answer);
+}
+
+void InProcessCall::ReceiveRequest(Event const& event) {
+  if (event.message != nullptr) {
+    Status const answer = Try([&] { return handler_->RunObserverNext(*event.message); });
+    if (answer.code != kSuccess) return Refuse(Event::kStream, answer);
+  }
+  if (event.status != nullptr) {
+    is_deaf_ = true;
+    Status const answer = Try([&] { return handler_->RunObserverRemoteStatus(*event.status); });
+    if (answer.code != kSuccess) return Refuse(Event::kStream, answer);
+    // An error of the client ends the call, unless the server has answered it.
+    if (event.status->code != kSuccess) Refuse(Event::kOver, *event.status);
+  }
+}
+
+void InProcessCall::HearConclusion() {
+  if (handler_) Try([&] { return handler_->RunObserverCallStatus(conclusion_); });
+  if (status_callback_) {
+    Try([&] {
+      return detail::Run(*service_method_, "Exception occurred in status callback for %s",
+                         [&] { status_callback_(conclusion_); });
+    });
+  }
+}
+
+// Ends the call from the server's side, where nothing else is heard then.
+void InProcessCall::Refuse(Event::Kind kind, Status const& status) {
+  is_deaf_ = true;
+  refusal_ = status;
+  refused_.event.kind = kind;
+  client_side_.Run(&refused_);
+}
+
+}  // namespace zyr::rpc

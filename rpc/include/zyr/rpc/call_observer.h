@@ -1,0 +1,27 @@
+#pragma once
+
+#include "zyr/rpc/status.h"
+
+namespace zyr::rpc {
+
+// Receives the events of one call, one at a time; an application implements it. On the client, `T`
+// is the response; on the server of a method with a client stream, the request.
+//
+// An observer belongs to the application, which keeps it alive until CallStatus() is called. Events
+// may come on any thread, and on the client before the stub's method has returned.
+template <typename T>
+class CallObserver {
+ public:
+  // The message is gone when this returns: copy what you need later.
+  virtual void Next(T const& message) = 0;
+
+  // How the other end ended its stream.
+  virtual void RemoteStatus(Status const& /*status*/) {}
+
+  // How the call ended. Nothing follows, so the observer may delete itself here.
+  virtual void CallStatus(Status const& status) = 0;
+
+  virtual ~CallObserver() = default;
+};
+
+}  // namespace zyr::rpc

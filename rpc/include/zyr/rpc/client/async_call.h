@@ -1,0 +1,47 @@
+#pragma once
+
+#include <boost/intrusive_ptr.hpp>
+#include <boost/make_shared.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include "zyr/rpc/call_handle.h"
+#include "zyr/rpc/call_observer.h"
+#include "zyr/rpc/client/stream_consumer.h"
+#include "zyr/rpc/client_context.h"
+#include "zyr/rpc/message_consumer.h"
+#include "zyr/rpc/rpc_call.h"
+#include "zyr/rpc/rpc_channel.h"
+#include "zyr/rpc/rpc_method.h"
+
+// How a stub's methods call the server. They return at once; the answers come to the observer.
+namespace zyr::rpc::client {
+
+// Calls a method that takes a single request.
+template <typename Req, typename Resp>
+boost::intrusive_ptr<CallHandle<Req>> AsyncSimpleCall(boost::shared_ptr<RpcChannel> const& channel,
+                                                      RpcMethod const& method,
+                                                      ClientContext const& context,
+                                                      Req const& request,
+                                                      CallObserver<Resp>* observer) {
+  boost::intrusive_ptr<RpcCall> const call = channel->CreateCall(method);
+  boost::shared_ptr<MessageConsumer> const consumer =
+      boost::make_shared<detail::StreamConsumer<Resp>>(observer, method);
+  call->Start(context, consumer);
+  boost::intrusive_ptr<CallHandle<Req>> handle(new CallHandleImpl<Req>(call, false));
+  call->Send(request);
+  return handle;
+}
+
+// Calls a method that takes a stream of requests: the caller sends them with the handle's writer.
+template <typename Req, typename Resp>
+boost::intrusive_ptr<CallHandle<Req>> AsyncStreamingCall(
+    boost::shared_ptr<RpcChannel> const& channel, RpcMethod const& method,
+    ClientContext const& context, CallObserver<Resp>* observer) {
+  boost::intrusive_ptr<RpcCall> const call = channel->CreateCall(method);
+  boost::shared_ptr<MessageConsumer> const consumer =
+      boost::make_shared<detail::StreamConsumer<Resp>>(observer, method);
+  call->Start(context, consumer);
+  return boost::intrusive_ptr<CallHandle<Req>>(new CallHandleImpl<Req>(call, true));
+}
+
+}  // namespace zyr::rpc::client

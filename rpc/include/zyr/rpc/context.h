@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+#include <boost/function.hpp>
+#include <boost/intrusive_ptr.hpp>
+#include <boost/unordered_map.hpp>
+#include <boost/utility/string_ref.hpp>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "zyr/ref_counted.h"
+#include "zyr/remap.h"
+#include "zyr/rpc/status.h"
+
+namespace zyr::rpc {
+
+// What the call core knows of a call. It alone gives these fields their meaning; the bindings hand
+// them on.
+class BaseContext {
+ public:
+  BaseContext() = default;
+  BaseContext(BaseContext const& other) : text(other.text) {
+    if (!other.entries.empty()) entries = other.entries;  // copying an empty map is slow
+  }
+  virtual ~BaseContext() = default;
+
+  std::string text;
+  boost::unordered_map<std::string, std::string> entries;
+};
+
+class ServerContext : public BaseContext {
+ public:
+  ServerContext() = default;
+  ServerContext(ServerContext const& other)
+      : BaseContext(other),
+        buffer(other.buffer),
+        view1(remap(other.view1, other.buffer, buffer)),
+        view2(remap(other.view2, other.buffer, buffer)),
+        view3(remap(other.view3, other.buffer, buffer)),
+        value16(other.value16),
+        view4(remap(other.view4, other.buffer, buffer)),
+        object_ref(other.object_ref),
+        bytes32(other.bytes32) {}
+
+  std::string buffer;
+  boost::string_ref view1;  // the views are parts of `buffer`
+  boost::string_ref view2;
+  boost::string_ref view3;
+  std::uint16_t value16 = 0;
+  boost::string_ref view4;
+  boost::intrusive_ptr<IRefCountable> object_ref;
+  std::optional<std::array<unsigned char, 32>> bytes32;
+};
+
+// What the implementation of a method is told of its call, for as long as it runs: it copies what
+// it needs later.
+struct CallContext {
+  explicit CallContext(ServerContext const& context) : server_context(context) {}
+
+  ServerContext server_context;
+
+  // An implementation may set this, to be told the call's final status.
+  boost::function<void(Status const&)> status_callback;
+};
+
+}  // namespace zyr::rpc

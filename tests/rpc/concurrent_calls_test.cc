@@ -1,0 +1,219 @@
+// Calls in a row, within one another, and on several threads at once.
+
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "talk.h"
+
+namespace torvix::zyr::test {
+namespace {
+
+constexpr int kManyCalls = 20'000;
+
+// Runs `work` on a thread whose stack would soon be full if calls that follow from one another
+// piled up on it.
+void OnSmallStack(std::function<void()> work) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, 512 * 1024);
+  pthread_t thread;
+  auto const run = [](void* work) -> void* {
+    (*static_cast<std::function<void()>*>(work))();
+    return nullptr;
+  };
+  ASSERT_EQ(pthread_create(&thread, &attributes, run, &work), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+}
+
+TEST(CallsInARow, EachStartsWhenTheOneBeforeEnds) {
+  Conversation talk;
+  Listener server;
+  talk.server.on_request = [](CallContext*, std::string const& text, Handle const& handle) {
+    handle->writer()->Last(Word(text));
+  };
+  talk.server.on_stream = [&](CallContext*, Handle const& handle) {
+    server.on_remote = [handle](Status const&) { handle->writer()->Done(); };
+    return &server;
+  };
+  int calls = 0;
+  Listener client;
+  client.on_over = [&](Status const& status) {
+    ASSERT_EQ(status.code, 0);
+    if (++calls == kManyCalls) return;
+    if (calls % 2 == 0) {
+      talk.stub.Ask(Word("next"), &client);
+    } else {
+      talk.stub.Tell(&client)->writer()->Last(Word("next"));
+    }
+  };
+  OnSmallStack([&] { talk.stub.Ask(Word("first"), &client); });
+  EXPECT_EQ(calls, kManyCalls);
+}
+
+TEST(CallsWithinCalls, EachWaitsForTheNextOne) {
+  Conversation talk;
+  struct Asker : Listener {
+    Handle answer;
+  };
+  std::vector<std::unique_ptr<Asker>> askers;
+  talk.server.on_request = [&](CallContext*, std::string const&, Handle const& handle) {
+    if (askers.size() == kManyCalls) return handle->writer()->Last(Word("that's all"));
+    askers.push_back(std::make_unique<Asker>());
+    Asker* const asker = askers.back().get();
+    asker->answer = handle;
+    asker->on_next = [asker](std::string const& text) {
+      asker->answer->writer()->Last(Word(text));
+    };
+    talk.stub.Ask(Word("go on"), asker);
+  };
+  Listener client;
+  OnSmallStack([&] { talk.stub.Ask(Word("go on"), &client); });
+  EXPECT_EQ(client.heard, (std::vector<std::string>{"next that's all", "remote 0", "over 0"}));
+}
+
+// Counts what it hears; fails when two events come at once, or one after the last.
+class Counter : public Observer {
+ public:
+  void Next(WordMsg const& word) override {
+    Event event(this);
+    ++words_;
+    // A word is the letter of its writer and a number, which has to rise.
+    int& last = last_[word.text().front() - 'a'];
+    int const number = std::stoi(word.text().substr(1));
+    EXPECT_GT(number, last);
+    last = number;
+  }
+  void RemoteStatus(Status const&) override { Event event(this); }
+  void CallStatus(Status const& status) override {
+    Event event(this);
+    is_over_ = true;
+    code_ = status.code;
+    over_.store(true);
+  }
+
+  bool is_over() const { return over_; }
+  int words() const { return words_; }
+  int code() const { return code_; }
+
+ private:
+  struct Event {
+    explicit Event(Counter* counter) : counter(counter) {
+      EXPECT_FALSE(counter->runs_.exchange(true)) << "two events at once";
+      EXPECT_FALSE(counter->is_over_) << "an event after the last";
+    }
+    ~Event() { counter->runs_ = false; }
+    Counter* const counter;
+  };
+
+  std::atomic<bool> runs_{false};
+  std::atomic<bool> over_{false};
+  bool is_over_ = false;
+  int code_ = -1;
+  int words_ = 0;
+  int last_[26] = {};
+};
+
+void OnThreads(int count, std::function<void(int)> const& work) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < count; ++i) threads.emplace_back(work, i);
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST(CallsOnThreads, SeveralWriteToOneCall) {
+  constexpr int kWriters = 4;
+  constexpr int kWords = 5'000;
+  Conversation talk;
+  Counter client;
+  Counter server;
+  Handle answers;
+  talk.server.on_stream = [&](CallContext*, Handle const& handle) {
+    answers = handle;
+    return &server;
+  };
+  Handle const requests = talk.stub.Chat(&client);
+  OnThreads(kWriters, [&](int i) {
+    std::string const letter(1, static_cast<char>('a' + i));
+    for (int n = 1; n <= kWords; ++n) {
+      requests->writer()->Next(Word(letter + std::to_string(n)));
+      answers->writer()->Next(Word(letter + std::to_string(n)));
+    }
+  });
+  requests->writer()->Done();
+  answers->writer()->Done();
+  EXPECT_EQ(client.words(), kWriters * kWords);
+  EXPECT_EQ(server.words(), kWriters * kWords);
+  EXPECT_EQ(client.code(), 0);
+  EXPECT_EQ(server.code(), 0);
+}
+
+// Clients and servers end the same calls at the same time, each in its own way.
+TEST(CallsOnThreads, EveryCallEndsOnce) {
+  constexpr int kClients = 4;
+  constexpr int kCalls = 2'000;
+  auto const end = [](int way, Handle const& handle) {
+    switch (way % 5) {
+      case 0:
+        return handle->writer()->Done();
+      case 1:
+        return handle->writer()->Last(Word("z1"));
+      case 2:
+        return handle->writer()->Error(AppStatus(5, "enough"));
+      case 3:
+        return handle->Cancel();
+      default:
+        return;  // and drop the handle
+    }
+  };
+
+  Conversation talk;
+  std::vector<std::unique_ptr<Counter>> servers(kClients * kCalls);
+  std::vector<std::unique_ptr<Counter>> clients(kClients * kCalls);
+  std::atomic<int> served{0};
+  std::mutex mutex;
+  std::vector<Handle> unanswered;
+  talk.server.on_stream = [&](CallContext*, Handle const& handle) {
+    std::unique_ptr<Counter>& server = servers[served++];
+    server = std::make_unique<Counter>();
+    std::lock_guard<std::mutex> const lock(mutex);
+    unanswered.push_back(handle);
+    return server.get();
+  };
+
+  std::atomic<int> answered{0};
+  OnThreads(2 * kClients, [&](int i) {
+    if (i < kClients) {
+      for (int n = i; n < kClients * kCalls; n += kClients) {
+        clients[n] = std::make_unique<Counter>();
+        Handle const requests = talk.stub.Chat(clients[n].get());
+        requests->writer()->Next(Word("a1"));
+        end(n / 5, requests);
+      }
+    } else {
+      while (answered < kClients * kCalls) {
+        Handle answers;
+        {
+          std::lock_guard<std::mutex> const lock(mutex);
+          if (unanswered.empty()) continue;
+          answers.swap(unanswered.back());
+          unanswered.pop_back();
+        }
+        answers->writer()->Next(Word("a1"));
+        end(answered++, answers);
+      }
+    }
+  });
+  for (auto const& client : clients) EXPECT_TRUE(client->is_over());
+  for (auto const& server : servers) EXPECT_TRUE(server->is_over());
+}
+
+}  // namespace
+}  // namespace torvix::zyr::test

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <boost/intrusive_ptr.hpp>
+#include <boost/shared_ptr.hpp>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "talk.rpc.h"
+#include "zyr/rpc/in_process_channel.h"
+
+// Both ends of a conversation, for tests that say in a few lines what each of them does.
+
+namespace torvix::zyr::test {
+
+using ::zyr::rpc::AppStatus;
+using ::zyr::rpc::CallContext;
+using ::zyr::rpc::Status;
+using Observer = ::zyr::rpc::CallObserver<WordMsg>;
+using Handle = boost::intrusive_ptr<::zyr::rpc::CallHandle<WordMsg>>;
+
+inline WordMsg Word(std::string const& text) {
+  WordMsg word;
+  word.set_text(text);
+  return word;
+}
+
+// Writes down what it hears: "next hello", "remote 0", "over 0". A test may add what happens then.
+struct Listener : Observer {
+  std::vector<std::string> heard;
+  std::function<void(std::string const&)> on_next;
+  std::function<void(Status const&)> on_remote;
+  std::function<void(Status const&)> on_over;
+
+  void Next(WordMsg const& word) override {
+    heard.push_back("next " + word.text());
+    if (on_next) on_next(word.text());
+  }
+  void RemoteStatus(Status const& status) override {
+    heard.push_back("remote " + std::to_string(status.code) + status.message);
+    if (on_remote) on_remote(status);
+  }
+  void CallStatus(Status const& status) override {
+    heard.push_back("over " + std::to_string(status.code) + status.message);
+    if (on_over) on_over(status);
+  }
+};
+
+// Serves all methods as the test says.
+struct Server : Talk::Service {
+  std::function<void(CallContext*, std::string const&, Handle const&)> on_request;  // Ask, Listen
+  std::function<Observer*(CallContext*, Handle const&)> on_stream;                  // Tell, Chat
+
+  void Ask(CallContext* context, WordMsg const& word, Handle const& handle) override {
+    on_request(context, word.text(), handle);
+  }
+  void Listen(CallContext* context, WordMsg const& word, Handle const& handle) override {
+    on_request(context, word.text(), handle);
+  }
+  Observer* Tell(CallContext* context, Handle const& handle) override {
+    return on_stream(context, handle);
+  }
+  Observer* Chat(CallContext* context, Handle const& handle) override {
+    return on_stream(context, handle);
+  }
+};
+
+struct Conversation {
+  Server server;
+  boost::shared_ptr<::zyr::rpc::RpcChannel> channel{new ::zyr::rpc::InProcessChannel({&server})};
+  Talk::Stub stub{"", "", ::zyr::rpc::ClientContext(), channel};
+};
+
+}  // namespace torvix::zyr::test
