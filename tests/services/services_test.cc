@@ -1,0 +1,112 @@
+// What single services have that most haven't: two ends that stream, and a name that another
+// service has too.
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "torvix/zyr/daemon/monitoring.rpc.h"
+#include "torvix/zyr/net/proxy.rpc.h"
+#include "torvix/zyr/sha/sha_services.rpc.h"
+#include "zyr/rpc/in_process_channel.h"
+
+namespace torvix::zyr {
+namespace {
+
+using ::zyr::rpc::CallContext;
+using ::zyr::rpc::CallHandle;
+using ::zyr::rpc::CallObserver;
+using ::zyr::rpc::InProcessChannel;
+using ::zyr::rpc::RpcChannel;
+using ::zyr::rpc::Status;
+using Heard = std::vector<std::string>;
+
+template <typename T>
+struct Listener : CallObserver<T> {
+  void Next(T const& message) override { heard.push_back(message.ShortDebugString()); }
+  void CallStatus(Status const& status) override {
+    heard.push_back("over " + std::to_string(status.code));
+  }
+
+  Heard heard;
+};
+
+using Piece = net::NetProxyStreamMsg;
+
+// Sends back what comes in, if it observes the stream at all.
+struct Mirror : net::NetProxy::Service, CallObserver<Piece> {
+  CallObserver<Piece>* Stream(CallContext*,
+                              boost::intrusive_ptr<CallHandle<Piece>> const& handle) override {
+    answers = handle;
+    return observer;
+  }
+  void Next(Piece const& piece) override { answers->writer()->Next(piece); }
+  void RemoteStatus(Status const&) override { answers->writer()->Done(); }
+  void CallStatus(Status const&) override {}
+
+  CallObserver<Piece>* observer = this;
+  boost::intrusive_ptr<CallHandle<Piece>> answers;
+};
+
+struct NetProxy : testing::Test {
+  Mirror server;
+  boost::shared_ptr<RpcChannel> const channel{new InProcessChannel({&server})};
+  net::NetProxy::Stub stub{"", "", {}, channel};
+  Listener<Piece> client;
+};
+
+TEST_F(NetProxy, CarriesPiecesBothWays) {
+  auto const handle = stub.Stream(&client);
+  Piece piece;
+  piece.mutable_control();
+  handle->writer()->Next(piece);
+  EXPECT_EQ(client.heard, Heard{"control { }"});
+  piece.mutable_payload()->set_data(std::string("\0\xff", 2));
+  handle->writer()->Last(piece);
+  EXPECT_EQ(client.heard,
+            (Heard{"control { }", R"(control { } payload { data: "\000\377" })", "over 0"}));
+}
+
+TEST_F(NetProxy, FailsIfNobodyObservesTheStream) {
+  server.observer = nullptr;
+  testing::internal::CaptureStderr();
+  stub.Stream(&client)->writer()->Next(Piece());
+  std::string const log = testing::internal::GetCapturedStderr();
+  EXPECT_EQ(client.heard, Heard{"over 15"});
+  EXPECT_NE(log.find("returned no observer for torvix.zyr.net.NetProxy/Stream"), std::string::npos);
+}
+
+template <typename ThreatStateService, typename Request, typename Response>
+struct ThreatStates : ThreatStateService::Service {
+  void GetThreatState(CallContext*, Request const&,
+                      boost::intrusive_ptr<CallHandle<Response>> const& handle) override {
+    handle->writer()->Last(state);
+  }
+
+  Response state;
+};
+
+TEST(ThreatStateService, IsAnotherOneInEachPackage) {
+  ThreatStates<sha::ThreatStateService, sha::TnThreatStateRequestMsg, sha::TnThreatStateMsg> sha;
+  ThreatStates<daemon::ThreatStateService, daemon::TnThreatStateRequestMsg,
+               daemon::TnThreatStateMsg>
+      daemon;
+  daemon.state.set_state(daemon::TnThreatStateMsg::TN_STATE_NORMAL);
+
+  boost::shared_ptr<RpcChannel> const to_both(new InProcessChannel({&sha, &daemon}));
+  Listener<sha::TnThreatStateMsg> from_sha;
+  sha::ThreatStateService::Stub("", "", {}, to_both).GetThreatState({}, &from_sha);
+  EXPECT_EQ(from_sha.heard, (Heard{"", "over 0"}));
+  Listener<daemon::TnThreatStateMsg> from_daemon;
+  daemon::ThreatStateService::Stub("", "", {}, to_both).GetThreatState({}, &from_daemon);
+  EXPECT_EQ(from_daemon.heard, (Heard{"state: TN_STATE_NORMAL", "over 0"}));
+
+  boost::shared_ptr<RpcChannel> const to_sha(new InProcessChannel({&sha}));
+  from_daemon.heard.clear();
+  daemon::ThreatStateService::Stub("", "", {}, to_sha).GetThreatState({}, &from_daemon);
+  EXPECT_EQ(from_daemon.heard, Heard{"over 11"});
+}
+
+}  // namespace
+}  // namespace torvix::zyr
