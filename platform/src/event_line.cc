@@ -14,8 +14,10 @@ EventLine::Waiting running;
 constexpr int kMaxDepth = 16;
 
 struct Nesting {
-  int depth = 0;                   // how many events run on this thread, one within another
-  EventLine* postponed = nullptr;  // lines that wait until there are fewer
+  int depth = 0;  // how many events run on this thread, one within another
+  // Lines that wait until there are fewer. The oldest comes first.
+  EventLine* first_postponed = nullptr;
+  EventLine* last_postponed = nullptr;
 };
 thread_local Nesting nesting __attribute__((tls_model("initial-exec")));  // found without a call
 
@@ -42,7 +44,7 @@ struct Copy : EventLine::Waiting {
 }  // namespace
 
 void EventLine::RunAlone(Event const& event) {
-  if (nesting.depth == kMaxDepth) return Run(new Copy(event));
+  if (nesting.depth == kMaxDepth) return Wait(new Copy(event));
   ++nesting.depth;
   Hear(event);
   --nesting.depth;
@@ -53,20 +55,23 @@ void EventLine::Run(Event const& event) {
   Waiting* nothing = nullptr;
   if (nesting.depth == kMaxDepth ||
       !last_.compare_exchange_strong(nothing, &running, std::memory_order_acquire)) {
-    return Run(new Copy(event));
+    return Wait(new Copy(event));
   }
   Work(&event);
   WorkPostponed();
 }
 
-void EventLine::Run(Waiting* event) {
+void EventLine::Wait(Waiting* event) {
+  call_->AddRef();
   Waiting* last = last_.load(std::memory_order_relaxed);
   do {
     event->next = last;
   } while (!last_.compare_exchange_weak(last, event, std::memory_order_acq_rel));
   if (last != nullptr) return;  // the thread that runs an event goes on with this one
   if (nesting.depth == kMaxDepth) {
-    next_postponed_ = std::exchange(nesting.postponed, this);
+    (nesting.first_postponed ? nesting.last_postponed->next_postponed_ : nesting.first_postponed) =
+        this;
+    nesting.last_postponed = this;
     return;
   }
   Work(nullptr);
@@ -76,22 +81,23 @@ void EventLine::Run(Waiting* event) {
 // Runs `event`, if there is one, and then those that wait. The line is this thread's.
 void EventLine::Work(Event const* event) {
   ++nesting.depth;
-  int done = event != nullptr && Hear(*event);
+  if (event != nullptr) Hear(*event);
+  int heard = 0;
   while (Waiting* waiting = Leave()) {
-    while (waiting != nullptr) {
+    for (; waiting != nullptr; ++heard) {
       Waiting* const next = waiting->next;
-      done += Hear(waiting->event);
+      Hear(waiting->event);
       if (waiting->is_copy) delete static_cast<Copy*>(waiting);
       waiting = next;
     }
   }
-  for (; done > 0; --done) Done();
+  for (; heard > 0; --heard) call_->Release();  // the last one may destroy the line
   --nesting.depth;
 }
 
 void EventLine::WorkPostponed() {
-  while (EventLine* const line = nesting.postponed) {
-    nesting.postponed = line->next_postponed_;
+  while (EventLine* const line = nesting.first_postponed) {
+    nesting.first_postponed = std::exchange(line->next_postponed_, nullptr);
     line->Work(nullptr);
   }
 }

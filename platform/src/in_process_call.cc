@@ -15,6 +15,8 @@ Status const kNoSuchMethod(kUnimplemented);
 Status const kNoAnswer(kApplicationError);
 Status const kOutOfMemory(kResourceExhausted);
 
+BaseContext const kNoContext{};
+
 // A message on its way.
 class Encoded {
  public:
@@ -57,12 +59,15 @@ InProcessCall::InProcessCall(RpcMethod const& method, RpcServiceMethod* service_
     : has_client_stream_(method.type == RpcMethodType::kClientStreaming ||
                          method.type == RpcMethodType::kBidirectional),
       service_method_(service_method),
-      server_wants_conclusion_(has_client_stream_),
-      client_gone_{{Event::kGone, nullptr, &kCancelled}},
-      server_gone_{{Event::kGone, nullptr, &kNoAnswer}},
-      concluded_{{Event::kOver, nullptr, &conclusion_}},
-      refused_{{Event::kStream, nullptr, &refusal_}},
       server_end_(new (&server_end_memory_) End(this, CallSide::kServer)) {}
+
+void InProcessCall::Release() const {
+  // The last user is alone with the call, and does without the atomic subtraction.
+  if (users_.load(std::memory_order_acquire) == 1 ||
+      users_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+    delete this;
+  }
+}
 
 // ---- What the ends do
 
@@ -76,12 +81,12 @@ void InProcessCall::End::SendLast(google::protobuf::Message const& message, Stat
 
 void InProcessCall::Start(boost::shared_ptr<MessageConsumer> const& consumer) {
   consumer_ = consumer;
-  is_over_.store(false, std::memory_order_relaxed);
-  Status const answer = Try([&] { return consumer->Prepare(BaseContext()); });
-  if (answer.code != kSuccess) return client_side_.Run({Event::kOver, nullptr, &answer});
+  state_.store(has_client_stream_ ? kServerListens : 0, std::memory_order_relaxed);
+  Status const answer = Try([&] { return consumer->Prepare(kNoContext); });
+  if (answer.code != kSuccess) return Conclude(answer);
   if (has_client_stream_) {
-    is_started_ = true;
     server_side_.Run({Event::kStart, nullptr, nullptr});
+    is_started_ = true;
   }
 }
 
@@ -91,56 +96,43 @@ void InProcessCall::Send(CallSide from, Payload const* message, Status const* en
   } else if (has_client_stream_) {
     server_side_.Run({Event::kStream, message, ending});
   } else if (message != nullptr && !is_started_) {
-    is_started_ = true;
     server_side_.RunAlone({Event::kStart, message, nullptr});
+    is_started_ = true;
   }
 }
 
-void InProcessCall::Cancel() { client_side_.Run({Event::kOver, nullptr, &kCancelled}); }
+void InProcessCall::Cancel() {
+  if (is_cancelled_.exchange(true)) return;
+  client_side_.Run({Event::kOver, nullptr, &kCancelled}, &cancelled_);
+}
 
 void InProcessCall::SetStatusCallback(StatusCallback const& callback) {
   status_callback_ = callback;
-  client_side_.Run({Event::kWatch, nullptr, nullptr});
+  if (state_.fetch_or(kServerListens) == kIsOver) TellServer();
 }
 
-Status InProcessCall::status() const {
-  return is_over_.load(std::memory_order_acquire) ? conclusion_ : Status(kUnknown);
-}
+Status InProcessCall::status() const { return is_over() ? conclusion_ : Status(kUnknown); }
 
 void InProcessCall::DropClientEnd() {
-  if (is_started_ && has_client_stream_) return server_side_.Run(&client_gone_);
   if (!is_started_) {
     Cancel();
     server_end_.reset();
+  } else if (has_client_stream_) {
+    server_side_.Run({Event::kStream, nullptr, &kCancelled}, &client_gone_);
   }
-  Release();
 }
 
 void InProcessCall::DropServerEnd() {
   // Mostly the client's side has heard its last event by now, and its thread has left.
-  if (is_over_.load(std::memory_order_acquire) && client_side_.is_idle()) return Release();
-  client_side_.Run(&server_gone_);
-}
-
-void InProcessCall::Release() {
-  if (users_.load(std::memory_order_acquire) == 1 || users_.fetch_sub(1) == 1) delete this;
+  if (is_over() && client_side_.is_idle()) return;
+  client_side_.Run({Event::kStream, nullptr, &kNoAnswer}, &server_gone_);
 }
 
 // ---- What the client's side does
 
-bool InProcessCall::HearOnClient(Event const& event) {
-  bool const is_over = is_over_.load(std::memory_order_relaxed);
-  if (event.kind == Event::kWatch) {
-    if (!std::exchange(server_wants_conclusion_, true) && is_over) TellServer();
-  } else if (!is_over && event.kind == Event::kOver) {
-    Conclude(*event.status);
-  } else if (!is_over) {
-    ReceiveAnswer(event);
-  }
-  return event.kind == Event::kGone;
-}
-
-void InProcessCall::ReceiveAnswer(Event const& event) {
+void InProcessCall::HearOnClient(Event const& event) {
+  if (is_over()) return;
+  if (event.kind == Event::kOver) return Conclude(*event.status);
   if (event.message != nullptr) {
     Status const answer = Try([&] { return consumer_->Next(*event.message); });
     if (answer.code != kSuccess) return Conclude(answer);
@@ -152,30 +144,26 @@ void InProcessCall::ReceiveAnswer(Event const& event) {
 }
 
 void InProcessCall::Conclude(Status const& status) {
-  conclusion_ = status;
-  is_over_.store(true, std::memory_order_release);
-  if (server_wants_conclusion_) TellServer();
+  conclusion_ = Try([&] { return status; });
+  if (state_.fetch_or(kIsOver) & kServerListens) TellServer();
   Try([&] { return consumer_->CallStatus(conclusion_); });
 }
 
 void InProcessCall::TellServer() {
-  users_.fetch_add(1);  // until the server's side has heard it
-  server_side_.Run(&concluded_);
+  server_side_.Run({Event::kOver, nullptr, &conclusion_}, &concluded_);
 }
 
 // ---- What the server's side does
 
-bool InProcessCall::HearOnServer(Event const& event) {
+void InProcessCall::HearOnServer(Event const& event) {
   switch (event.kind) {
     case Event::kStart:
-      RunHandler(event.message != nullptr ? *event.message : Payload(nullptr, 0));
-      return false;
+      return RunHandler(event.message != nullptr ? *event.message : Payload(nullptr, 0));
+    case Event::kStream:
+      if (!is_deaf_ && !is_over()) ReceiveRequest(event);
+      return;
     case Event::kOver:
-      HearConclusion();
-      return true;
-    default:
-      if (!is_deaf_ && !is_over_.load(std::memory_order_acquire)) ReceiveRequest(event);
-      return event.kind == Event::kGone;
+      return HearConclusion();
   }
 }
 
@@ -211,15 +199,15 @@ void InProcessCall::HearConclusion() {
       return detail::Run(*service_method_, "Exception occurred in status callback for %s",
                          [&] { status_callback_(conclusion_); });
     });
+    status_callback_.clear();  // it may hold the server's end, and so this call
   }
 }
 
 // Ends the call from the server's side, where nothing else is heard then.
 void InProcessCall::Refuse(Event::Kind kind, Status const& status) {
   is_deaf_ = true;
-  refusal_ = status;
-  refused_.event.kind = kind;
-  client_side_.Run(&refused_);
+  refusal_ = Try([&] { return status; });
+  client_side_.Run({kind, nullptr, &refusal_}, &refused_);
 }
 
 }  // namespace zyr::rpc

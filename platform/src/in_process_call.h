@@ -27,7 +27,7 @@ namespace zyr::rpc {
 //   server's writer -> server's end -> client's side -> consumer -> client's observer
 //
 // The client's side decides how the call ends, for it knows whether the answers arrived.
-class InProcessCall {
+class InProcessCall final : public IRefCountable {
  public:
   // The client's end of a new call. `service_method` is null when no service has the method.
   static boost::intrusive_ptr<RpcCall> Create(RpcMethod const& method,
@@ -37,11 +37,14 @@ class InProcessCall {
   using Payload = array_view<unsigned char>;
   using StatusCallback = boost::function<void(Status const&)>;
 
-  // What is destroyed last of an end: tells the call that nobody holds it any more.
+  // What is destroyed last of an end, for the call may go with it.
   struct Hold {
     InProcessCall* const call;
     CallSide const side;
-    ~Hold() { side == CallSide::kStub ? call->DropClientEnd() : call->DropServerEnd(); }
+    ~Hold() {
+      side == CallSide::kStub ? call->DropClientEnd() : call->DropServerEnd();
+      call->Release();
+    }
   };
 
   class End final : private Hold, public RpcCall {
@@ -64,19 +67,21 @@ class InProcessCall {
 
   class Side final : public EventLine {
    public:
-    Side(InProcessCall* call, CallSide side) : call_(call), side_(side) {}
+    Side(InProcessCall* call, CallSide side) : EventLine(call), call_(call), side_(side) {}
 
    private:
-    bool Hear(Event const& event) noexcept override {
-      return side_ == CallSide::kStub ? call_->HearOnClient(event) : call_->HearOnServer(event);
+    void Hear(Event const& event) noexcept override {
+      side_ == CallSide::kStub ? call_->HearOnClient(event) : call_->HearOnServer(event);
     }
-    void Done() override { call_->Release(); }
 
     InProcessCall* const call_;
     CallSide const side_;
   };
 
   InProcessCall(RpcMethod const& method, RpcServiceMethod* service_method);
+
+  void AddRef() const override { users_.fetch_add(1, std::memory_order_relaxed); }
+  void Release() const override;
 
   // What the ends do.
   void Start(boost::shared_ptr<MessageConsumer> const& consumer);
@@ -88,32 +93,32 @@ class InProcessCall {
   void DropServerEnd();
 
   // What the client's side does.
-  bool HearOnClient(Event const& event);
-  void ReceiveAnswer(Event const& event);
+  void HearOnClient(Event const& event);
   void Conclude(Status const& status);
   void TellServer();
 
   // What the server's side does.
-  bool HearOnServer(Event const& event);
+  void HearOnServer(Event const& event);
   void RunHandler(Payload const& request);
   void ReceiveRequest(Event const& event);
   void HearConclusion();
   void Refuse(Event::Kind kind, Status const& status);
 
-  void Release();
-
   bool const has_client_stream_;
   RpcServiceMethod* const service_method_;
 
-  // The call is freed when each side has heard that the other end is gone, and the server's side
-  // how the call ended if it wants to.
-  std::atomic<int> users_{2};
+  mutable std::atomic<int> users_{2};  // the two ends, and the events that wait
+
+  // Two flags: the call is over, which it also is before Start(), and the server's side wants to
+  // hear of it. Whoever sets the second of them tells it.
+  enum : int { kIsOver = 1, kServerListens = 2 };
+  std::atomic<int> state_{kIsOver};
+  bool is_over() const { return state_.load(std::memory_order_acquire) & kIsOver; }
 
   // The client's side.
   Side client_side_{this, CallSide::kStub};
   boost::shared_ptr<MessageConsumer> consumer_;
-  bool server_wants_conclusion_;
-  std::atomic<bool> is_over_{true};  // before Start() and after the end, when nobody hears anything
+  std::atomic<bool> is_cancelled_{false};
   Status conclusion_{kUnknown};
 
   // The server's side.
@@ -124,7 +129,8 @@ class InProcessCall {
   StatusCallback status_callback_;
   Status refusal_{kUnknown};
 
-  // The events that must not fail for want of memory.
+  // Room for the events that must not fail for want of memory. Each comes once at most.
+  EventLine::Waiting cancelled_;
   EventLine::Waiting client_gone_;
   EventLine::Waiting server_gone_;
   EventLine::Waiting concluded_;

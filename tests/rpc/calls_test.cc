@@ -4,6 +4,7 @@
 
 #include <cctype>
 #include <functional>
+#include <memory>
 #include <new>
 #include <ostream>
 #include <stdexcept>
@@ -87,6 +88,18 @@ TEST(Calls, BothStreamAsTheyLike) {
   EXPECT_EQ(server.heard, (Heard{"next a", "next b", "remote 0", "over 0"}));
   EXPECT_EQ(client.heard,
             (Heard{"next welcome", "next a?", "next by the way", "next b?", "remote 0", "over 0"}));
+}
+
+TEST(Calls, AStatusCallbackMayHoldTheHandle) {
+  Conversation talk;
+  auto const resource = std::make_shared<int>();
+  talk.server.on_request = [&](CallContext* context, std::string const&, Handle const& handle) {
+    context->status_callback = [handle, resource](Status const&) {};
+    handle->writer()->Done();
+  };
+  Listener client;
+  talk.stub.Ask(Word("hello"), &client);
+  EXPECT_EQ(resource.use_count(), 1);
 }
 
 // ---- How calls end when something goes wrong

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <memory>
@@ -80,6 +81,56 @@ TEST(CallsWithinCalls, EachWaitsForTheNextOne) {
   EXPECT_EQ(client.heard, (std::vector<std::string>{"next that's all", "remote 0", "over 0"}));
 }
 
+TEST(CallsWithinCalls, MayBeDroppedWhileTheirEventsWait) {
+  for (int depth = 14; depth < 19; ++depth) {
+    SCOPED_TRACE(depth);
+    Conversation talk;
+    Listener client;
+    Listener server;
+    talk.server.on_request = [](CallContext*, std::string const&, Handle const&) {};
+    talk.server.on_stream = [&](CallContext*, Handle const&) { return &server; };
+    Handle request = talk.stub.Ask(Word("hello"), &client);
+    Handle stream = talk.stub.Tell(&client);
+    AtDepth(depth, [&] {
+      request->Cancel();
+      request.reset();
+      stream->Cancel();
+      stream->writer()->Next(Word("too late"));
+      stream.reset();
+      talk.stub.Ask(Word("never mind"), &client)->Cancel();
+    });
+    EXPECT_EQ(std::count_if(client.heard.begin(), client.heard.end(),
+                            [](std::string const& event) { return event.find("over") == 0; }),
+              3);
+  }
+}
+
+TEST(CallsWithinCalls, DontKeepOthersWaiting) {
+  Conversation talk;
+  Handle answer;
+  talk.server.on_request = [&](CallContext*, std::string const& text, Handle const& handle) {
+    if (text == "later") {
+      answer = handle;
+    } else {
+      handle->writer()->Done();
+    }
+  };
+  int calls = 0;
+  Listener patient;
+  patient.on_over = [&](Status const&) { EXPECT_LT(calls, 100); };
+  talk.stub.Ask(Word("later"), &patient);
+  Listener busy;
+  busy.on_over = [&](Status const&) {
+    if (++calls < kManyCalls) talk.stub.Ask(Word("next"), &busy);
+  };
+  AtDepth(16, [&] {
+    answer->writer()->Done();
+    talk.stub.Ask(Word("first"), &busy);
+  });
+  EXPECT_EQ(patient.heard.size(), 2);
+  EXPECT_EQ(calls, kManyCalls);
+}
+
 // Counts what it hears; fails when two events come at once, or one after the last.
 class Counter : public Observer {
  public:
@@ -126,6 +177,29 @@ void OnThreads(int count, std::function<void(int)> const& work) {
   std::vector<std::thread> threads;
   for (int i = 0; i < count; ++i) threads.emplace_back(work, i);
   for (std::thread& thread : threads) thread.join();
+}
+
+// Each holder leaves a mark, which the destructor has to find.
+struct Shared : ::zyr::RefCounted<Shared, ::zyr::IRefCountable> {
+  explicit Shared(std::atomic<int>* found) : found(found) {}
+  ~Shared() override { found->fetch_add(marks[0] + marks[1], std::memory_order_relaxed); }
+  std::atomic<int>* const found;
+  mutable int marks[2] = {};
+};
+
+TEST(ReferencesOnThreads, TheLastOneDestroysTheObject) {
+  constexpr int kObjects = 20'000;
+  std::atomic<int> found{0};
+  std::vector<boost::intrusive_ptr<Shared>> references[2];
+  for (int n = 0; n < kObjects; ++n) references[0].emplace_back(new Shared(&found));
+  references[1] = references[0];
+  OnThreads(2, [&](int i) {
+    for (boost::intrusive_ptr<Shared>& reference : references[i]) {
+      reference->marks[i] = 1;
+      reference.reset();
+    }
+  });
+  EXPECT_EQ(found, 2 * kObjects);
 }
 
 TEST(CallsOnThreads, SeveralWriteToOneCall) {

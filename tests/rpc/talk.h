@@ -71,4 +71,19 @@ struct Conversation {
   Talk::Stub stub{"", "", ::zyr::rpc::ClientContext(), channel};
 };
 
+// Runs `work` within so many events, one within another. From 16 on, what it causes has to wait.
+inline void AtDepth(int depth, std::function<void()> const& work) {
+  Conversation talk;
+  Listener client;
+  talk.server.on_request = [&](CallContext*, std::string const&, Handle const& handle) {
+    if (--depth > 0) {
+      talk.stub.Ask(Word("deeper"), &client);
+    } else {
+      work();
+    }
+    handle->writer()->Done();
+  };
+  talk.stub.Ask(Word("deeper"), &client);
+}
+
 }  // namespace torvix::zyr::test

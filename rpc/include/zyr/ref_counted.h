@@ -27,8 +27,10 @@ class RefCounted : public Interface {
 
   // A boost::intrusive_ptr to the class itself finds these two, and saves the virtual call.
   //
-  // The first and the last holder are alone with the object, so they do without the atomic addition
-  // that is most of the cost.
+  // The first and the last holder do without the atomic addition, which is most of the cost. They
+  // are alone with the object: a further reference can only be a copy of theirs. And whoever finds
+  // the count at 1 sees all that earlier holders wrote: each of them left with release order, and
+  // since then the count has only changed by atomic additions.
   friend void intrusive_ptr_add_ref(RefCounted const* object) {
     if (object->count_.load(std::memory_order_relaxed) == 0) {
       object->count_.store(1, std::memory_order_relaxed);

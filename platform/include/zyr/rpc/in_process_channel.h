@@ -1,8 +1,9 @@
 #pragma once
 
 #include <boost/intrusive_ptr.hpp>
+#include <boost/unordered_map.hpp>
+#include <map>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "zyr/rpc/rpc_call.h"
@@ -21,7 +22,8 @@ class ServiceBase;
 //
 // Messages cross it as bytes, as they would a network. An event runs on the thread that causes it,
 // mostly before the operation that caused it returns: hold no lock while you call a method or write
-// to a call.
+// to a call. Where many events run within one another, the next one waits until some have returned:
+// never block an event until another one comes.
 //
 // The channel ends a call by itself with one of these statuses: 7 when memory runs out, 9 when one
 // end cancels or the client drops an unfinished stream, 11 when no service has the method, 15 when
@@ -36,8 +38,8 @@ class InProcessChannel : public RpcChannel {
  private:
   RpcServiceMethod* Find(char const* path) const;
 
-  std::unordered_map<std::string_view, RpcServiceMethod*> methods_;
-  std::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
+  std::map<std::string_view, RpcServiceMethod*> methods_;  // by full path
+  boost::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
 };
 
 }  // namespace zyr::rpc

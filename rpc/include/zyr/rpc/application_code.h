@@ -28,12 +28,10 @@ inline bool Parse(array_view<unsigned char> const& payload, RpcMethod const& met
   return false;
 }
 
-// Runs code of the application. `failure` is the log line for an exception; its %s is the method.
-template <typename Code>
-Status Run(RpcMethod const& method, char const* failure, Code const& code) {
+// Logs the exception that is being handled. `failure` is the line's format; its %s is the method.
+inline Status ReportException(RpcMethod const& method, char const* failure) {
   try {
-    code();
-    return Status(kSuccess);
+    throw;
   } catch (std::exception const& error) {
     Log("errorCode:RPC101", (std::string(failure) + ": %s").c_str(), method.full_path,
         error.what());
@@ -41,6 +39,17 @@ Status Run(RpcMethod const& method, char const* failure, Code const& code) {
     Log("errorCode:RPC101", failure, method.full_path);
   }
   return Status(kApplicationError);
+}
+
+// Runs code of the application.
+template <typename Code>
+Status Run(RpcMethod const& method, char const* failure, Code const& code) {
+  try {
+    code();
+  } catch (...) {
+    return ReportException(method, failure);
+  }
+  return Status(kSuccess);
 }
 
 // The events of an observer. One that is missing, or has had its last event, is left alone.

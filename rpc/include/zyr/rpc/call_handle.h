@@ -2,6 +2,7 @@
 
 #include <boost/core/noncopyable.hpp>
 #include <boost/intrusive_ptr.hpp>
+#include <utility>
 
 #include "zyr/ref_counted.h"
 #include "zyr/rpc/rpc_call.h"
@@ -30,8 +31,8 @@ class CallHandle : public IRefCountable, private boost::noncopyable {
 template <typename T>
 class CallHandleImpl : public RefCounted<CallHandleImpl<T>, CallHandle<T>> {
  public:
-  CallHandleImpl(boost::intrusive_ptr<RpcCall> const& call, bool has_writer)
-      : call_(call), writer_(has_writer ? new StreamWriterImpl<T>(call) : nullptr) {}
+  CallHandleImpl(boost::intrusive_ptr<RpcCall> call, bool has_writer)
+      : call_(std::move(call)), writer_(has_writer ? new StreamWriterImpl<T>(call_) : nullptr) {}
 
   Status status() override { return call_->status(); }
   StreamWriter<T>* writer() override { return writer_.get(); }
@@ -40,6 +41,10 @@ class CallHandleImpl : public RefCounted<CallHandleImpl<T>, CallHandle<T>> {
  private:
   boost::intrusive_ptr<RpcCall> const call_;
   boost::intrusive_ptr<StreamWriterImpl<T>> const writer_;
+
+  // Makes handles larger than the parts of small messages. Allocators keep few free blocks of a
+  // size at hand, and in a short call the messages need them all.
+  [[maybe_unused]] char room_[24];
 };
 
 }  // namespace zyr::rpc

@@ -3,6 +3,7 @@
 #include <boost/intrusive_ptr.hpp>
 #include <boost/make_shared.hpp>
 #include <boost/shared_ptr.hpp>
+#include <utility>
 
 #include "zyr/rpc/call_handle.h"
 #include "zyr/rpc/call_observer.h"
@@ -23,12 +24,13 @@ boost::intrusive_ptr<CallHandle<Req>> AsyncSimpleCall(boost::shared_ptr<RpcChann
                                                       ClientContext const& context,
                                                       Req const& request,
                                                       CallObserver<Resp>* observer) {
-  boost::intrusive_ptr<RpcCall> const call = channel->CreateCall(method);
+  boost::intrusive_ptr<RpcCall> call = channel->CreateCall(method);
   boost::shared_ptr<MessageConsumer> const consumer =
       boost::make_shared<detail::StreamConsumer<Resp>>(observer, method);
   call->Start(context, consumer);
-  boost::intrusive_ptr<CallHandle<Req>> handle(new CallHandleImpl<Req>(call, false));
-  call->Send(request);
+  RpcCall* const started_call = call.get();  // the handle holds it from here on
+  boost::intrusive_ptr<CallHandle<Req>> handle(new CallHandleImpl<Req>(std::move(call), false));
+  started_call->Send(request);
   return handle;
 }
 
@@ -37,7 +39,7 @@ template <typename Req, typename Resp>
 boost::intrusive_ptr<CallHandle<Req>> AsyncStreamingCall(
     boost::shared_ptr<RpcChannel> const& channel, RpcMethod const& method,
     ClientContext const& context, CallObserver<Resp>* observer) {
-  boost::intrusive_ptr<RpcCall> const call = channel->CreateCall(method);
+  boost::intrusive_ptr<RpcCall> call = channel->CreateCall(method);
   boost::shared_ptr<MessageConsumer> const consumer =
       boost::make_shared<detail::StreamConsumer<Resp>>(observer, method);
   call->Start(context, consumer);
