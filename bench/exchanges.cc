@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "torvix/zyr/marrowdb/marrowdb.rpc.h"
+#include "../examples/store/unimplemented_store.h"
 #include "zyr/rpc/in_process_channel.h"
 
 namespace torvix::zyr::marrowdb {
@@ -70,7 +70,7 @@ PutRequestMsg PutRequest() {
 
 // ---- Over the channel
 
-class Store : public MarrowDb::Service {
+class Store : public UnimplementedStore {
  public:
   void CreateVDb(CallContext*, CreateVDbRequestMsg const&,
                  Handle<CreateVDbResponseMsg> const& handle) override {
@@ -87,42 +87,6 @@ class Store : public MarrowDb::Service {
   Observer<PutRequestMsg>* Put(CallContext*, Handle<PutResponseMsg> const& handle) override {
     return new Writes(handle);
   }
-
-  // Nobody calls the others.
-  Observer<DeleteRequestMsg>* Delete(CallContext*, Handle<DeleteResponseMsg> const&) override {
-    return nullptr;
-  }
-  Observer<FlushRequestMsg>* Flush(CallContext*, Handle<FlushResponseMsg> const&) override {
-    return nullptr;
-  }
-  Observer<PatchRequestMsg>* Patch(CallContext*, Handle<PatchResponseMsg> const&) override {
-    return nullptr;
-  }
-  Observer<CopyRequestMsg>* Copy(CallContext*, Handle<CopyResponseMsg> const&) override {
-    return nullptr;
-  }
-  Observer<FlushByBlockIdRequestMsg>* FlushByBlockId(
-      CallContext*, Handle<FlushByBlockIdResponseMsg> const&) override {
-    return nullptr;
-  }
-  Observer<ModifyRequestMsg>* Modify(CallContext*, Handle<ModifyResponseMsg> const&) override {
-    return nullptr;
-  }
-  void Query(CallContext*, QueryRequestMsg const&, Handle<QueryResponseMsg> const&) override {}
-  void DeleteVDb(CallContext*, DeleteVDbRequestMsg const&,
-                 Handle<DeleteVDbResponseMsg> const&) override {}
-  void Monitor(CallContext*, MonitorRequestMsg const&, Handle<MonitorResponseMsg> const&) override {
-  }
-  void ConfigureMonitor(CallContext*, ConfigureMonitorRequestMsg const&,
-                        Handle<ConfigureMonitorResponseMsg> const&) override {}
-  void GetTransactionLogs(CallContext*, GetTransactionLogsRequestMsg const&,
-                          Handle<GetTransactionLogsResponseMsg> const&) override {}
-  void GetMerkleTree(CallContext*, GetMerkleTreeRequestMsg const&,
-                     Handle<GetMerkleTreeResponseMsg> const&) override {}
-  void ConfigureWorkflowTracer(CallContext*, ConfigureWorkflowTracerRequestMsg const&,
-                               Handle<ConfigureWorkflowTracerResponseMsg> const&) override {}
-  void GetWorkflowTracer(CallContext*, GetWorkflowTracerRequestMsg const&,
-                         Handle<GetWorkflowTracerResponseMsg> const&) override {}
 
  private:
   struct Writes : Observer<PutRequestMsg> {

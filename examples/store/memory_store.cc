@@ -45,7 +45,7 @@ bool Matches(LogSwitchConfigMsg const& row, StatementMsg const& statement) {
 // Hears the requests of one Put call, and answers when the client has ended its stream.
 class PutRequests : public zyr::rpc::CallObserver<PutRequestMsg> {
  public:
-  PutRequests(MemoryStore* store, UnservedMethods::Handle<PutResponseMsg> const& call)
+  PutRequests(MemoryStore* store, UnimplementedStore::Handle<PutResponseMsg> const& call)
       : store_(store), call_(call) {}
 
   void Next(PutRequestMsg const& request) override {
@@ -58,7 +58,7 @@ class PutRequests : public zyr::rpc::CallObserver<PutRequestMsg> {
 
  private:
   MemoryStore* const store_;
-  UnservedMethods::Handle<PutResponseMsg> const call_;
+  UnimplementedStore::Handle<PutResponseMsg> const call_;
 };
 
 }  // namespace

@@ -5,13 +5,13 @@
 #include <string>
 
 #include "torvix/zyr/marrowdb/marrowdb_schema_l2.pb.h"
-#include "unserved_methods.h"
+#include "unimplemented_store.h"
 
 // An object store that keeps its rows in memory and has one table, the logical switches.
 //
 // Calls may come on any thread. The mutex guards the members and is never held while an answer is
 // written: the client may call again from within the answer.
-class MemoryStore : public UnservedMethods {
+class MemoryStore : public UnimplementedStore {
  public:
   zyr::rpc::CallObserver<marrowdb::PutRequestMsg>* Put(
       Context* context, Handle<marrowdb::PutResponseMsg> const& call) override;

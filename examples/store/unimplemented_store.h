@@ -6,13 +6,18 @@
 
 namespace marrowdb = torvix::zyr::marrowdb;
 
-// The methods of the store that this example leaves out: each ends its call as unimplemented.
-class UnservedMethods : public marrowdb::MarrowDb::Service {
+// An object store that ends every call as unimplemented. Derive from it and override what you
+// serve.
+class UnimplementedStore : public marrowdb::MarrowDb::Service {
  public:
   template <typename Response>
   using Handle = boost::intrusive_ptr<zyr::rpc::CallHandle<Response>>;
   using Context = zyr::rpc::CallContext;
 
+  zyr::rpc::CallObserver<marrowdb::PutRequestMsg>* Put(
+      Context*, Handle<marrowdb::PutResponseMsg> const& call) override {
+    return RefuseStream<marrowdb::PutRequestMsg>(call);
+  }
   zyr::rpc::CallObserver<marrowdb::DeleteRequestMsg>* Delete(
       Context*, Handle<marrowdb::DeleteResponseMsg> const& call) override {
     return RefuseStream<marrowdb::DeleteRequestMsg>(call);
@@ -37,6 +42,14 @@ class UnservedMethods : public marrowdb::MarrowDb::Service {
       Context*, Handle<marrowdb::ModifyResponseMsg> const& call) override {
     return RefuseStream<marrowdb::ModifyRequestMsg>(call);
   }
+  void Get(Context*, marrowdb::GetRequestMsg const&,
+           Handle<marrowdb::GetResponseMsg> const& call) override {
+    Refuse(call);
+  }
+  void Query(Context*, marrowdb::QueryRequestMsg const&,
+             Handle<marrowdb::QueryResponseMsg> const& call) override {
+    Refuse(call);
+  }
   void CreateVDb(Context*, marrowdb::CreateVDbRequestMsg const&,
                  Handle<marrowdb::CreateVDbResponseMsg> const& call) override {
     Refuse(call);
@@ -47,6 +60,10 @@ class UnservedMethods : public marrowdb::MarrowDb::Service {
   }
   void GetVDbId(Context*, marrowdb::GetVDbIdRequestMsg const&,
                 Handle<marrowdb::GetVDbIdResponseMsg> const& call) override {
+    Refuse(call);
+  }
+  void Monitor(Context*, marrowdb::MonitorRequestMsg const&,
+               Handle<marrowdb::MonitorResponseMsg> const& call) override {
     Refuse(call);
   }
   void ConfigureMonitor(Context*, marrowdb::ConfigureMonitorRequestMsg const&,
@@ -74,7 +91,7 @@ class UnservedMethods : public marrowdb::MarrowDb::Service {
  private:
   template <typename Response>
   static void Refuse(Handle<Response> const& call) {
-    call->writer()->Error(zyr::rpc::AppStatus(zyr::rpc::kUnimplemented, "not in this example"));
+    call->writer()->Error(zyr::rpc::AppStatus(zyr::rpc::kUnimplemented, "unimplemented"));
   }
 
   // A method with a client stream has to return an observer, even if nobody listens.
