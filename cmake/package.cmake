@@ -7,6 +7,7 @@ set(ZYR_INSTALLED_SCHEMAS ${CMAKE_INSTALL_DATADIR}/zyr/proto)
 
 function(zyr_install_library name)
   install(TARGETS ${name} EXPORT zyr LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+  set_property(GLOBAL APPEND PROPERTY ZYR_LIBRARIES ${name})
 endfunction()
 
 function(zyr_install_schema schema)
