@@ -11,7 +11,7 @@ function(zyr_binding_library name)
   endforeach()
   add_library(${name} SHARED ${sources})
   add_library(zyr::${name} ALIAS ${name})
-  target_compile_options(${name} PRIVATE -w)
+  target_compile_options(${name} PRIVATE ${ZYR_GENERATED_OPTIONS})
   target_link_libraries(${name} PUBLIC zyr::platform PRIVATE $<BUILD_INTERFACE:zyr_shared>)
 
   foreach(schema IN LISTS ARGN)

@@ -13,7 +13,7 @@ function(zyr_message_library name)
   endforeach()
   add_library(${name} SHARED ${sources})
   add_library(zyr::${name} ALIAS ${name})
-  target_compile_options(${name} PRIVATE -w)
+  target_compile_options(${name} PRIVATE ${ZYR_GENERATED_OPTIONS})
   target_link_libraries(${name} PUBLIC protobuf::libprotobuf PRIVATE $<BUILD_INTERFACE:zyr_shared>)
   target_include_directories(${name} SYSTEM PUBLIC
     $<BUILD_INTERFACE:${ZYR_GENERATED}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)

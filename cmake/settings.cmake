@@ -24,6 +24,9 @@ if(ZYR_SANITIZE)
   add_link_options(-fsanitize=${ZYR_SANITIZE})
 endif()
 
+# For generated code. Its warnings help nobody, and these checks make it build much more slowly.
+set(ZYR_GENERATED_OPTIONS -w -fno-sanitize=vptr,null,alignment,object-size)
+
 # How the shared libraries of the product are made.
 add_library(zyr_shared INTERFACE)
 # Inline functions come with the headers, so no library needs to export its copies.
