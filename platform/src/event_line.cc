@@ -3,6 +3,8 @@
 #include <utility>
 #include <vector>
 
+#include "in_process_call.h"
+
 namespace zyr::rpc {
 namespace {
 
@@ -43,23 +45,33 @@ struct Copy : EventLine::Waiting {
 
 }  // namespace
 
+void EventLine::Hear(Event const& event) noexcept {
+  side_ == CallSide::kStub ? call_->HearOnClient(event) : call_->HearOnServer(event);
+}
+
 void EventLine::RunAlone(Event const& event) {
-  if (nesting.depth == kMaxDepth) return Wait(new Copy(event));
+  if (nesting.depth == kMaxDepth) return WaitAsCopy(event);
   ++nesting.depth;
   Hear(event);
   --nesting.depth;
-  WorkPostponed();
+  if (nesting.first_postponed != nullptr) WorkPostponed();
 }
 
 void EventLine::Run(Event const& event) {
-  Waiting* nothing = nullptr;
+  Waiting* last = nullptr;
   if (nesting.depth == kMaxDepth ||
-      !last_.compare_exchange_strong(nothing, &running, std::memory_order_acquire)) {
-    return Wait(new Copy(event));
+      !last_.compare_exchange_strong(last, &running, std::memory_order_acquire)) {
+    return WaitAsCopy(event);
   }
-  Work(&event);
-  WorkPostponed();
+  ++nesting.depth;
+  Hear(event);
+  --nesting.depth;
+  last = &running;
+  if (!last_.compare_exchange_strong(last, nullptr, std::memory_order_release)) Work();
+  if (nesting.first_postponed != nullptr) WorkPostponed();
 }
+
+void EventLine::WaitAsCopy(Event const& event) { Wait(new Copy(event)); }
 
 void EventLine::Wait(Waiting* event) {
   call_->AddRef();
@@ -74,14 +86,13 @@ void EventLine::Wait(Waiting* event) {
     nesting.last_postponed = this;
     return;
   }
-  Work(nullptr);
+  Work();
   WorkPostponed();
 }
 
-// Runs `event`, if there is one, and then those that wait. The line is this thread's.
-void EventLine::Work(Event const* event) {
+// Runs the events that wait. The line is this thread's.
+void EventLine::Work() {
   ++nesting.depth;
-  if (event != nullptr) Hear(*event);
   int heard = 0;
   while (Waiting* waiting = Leave()) {
     for (; waiting != nullptr; ++heard) {
@@ -98,7 +109,7 @@ void EventLine::Work(Event const* event) {
 void EventLine::WorkPostponed() {
   while (EventLine* const line = nesting.first_postponed) {
     nesting.first_postponed = std::exchange(line->next_postponed_, nullptr);
-    line->Work(nullptr);
+    line->Work();
   }
 }
 

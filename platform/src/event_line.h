@@ -3,16 +3,19 @@
 #include <atomic>
 
 #include "zyr/array_view.h"
-#include "zyr/ref_counted.h"
+#include "zyr/rpc/rpc_method.h"
 #include "zyr/rpc/status.h"
 
 namespace zyr::rpc {
+
+class InProcessCall;
 
 // What one side of a call hears.
 struct Event {
   enum Kind {
     kStart,   // the call comes in, with its request if the method takes a single one
     kStream,  // the other side sends: a message, the ending of its stream, or both
+    kListen,  // the other side wants to hear when the call is over
     kOver,    // the call ends
   };
 
@@ -37,7 +40,7 @@ class EventLine {
     bool is_copy;
   };
 
-  explicit EventLine(IRefCountable const* call) : call_(call) {}
+  EventLine(InProcessCall* call, CallSide side) : call_(call), side_(side) {}
 
   void Run(Event const& event);
 
@@ -53,18 +56,18 @@ class EventLine {
 
   bool is_idle() const { return last_.load(std::memory_order_acquire) == nullptr; }
 
- protected:
-  ~EventLine() = default;
-
-  virtual void Hear(Event const& event) noexcept = 0;
-
  private:
-  void Wait(Waiting* event);
-  void Work(Event const* event);
-  static void WorkPostponed();
+  void Hear(Event const& event) noexcept;
+
+  // Short calls do without these, so they are never compiled into them.
+  [[gnu::noinline]] void WaitAsCopy(Event const& event);
+  [[gnu::noinline]] void Wait(Waiting* event);
+  [[gnu::noinline]] void Work();
+  [[gnu::noinline]] static void WorkPostponed();
   Waiting* Leave();
 
-  IRefCountable const* const call_;
+  InProcessCall* const call_;
+  CallSide const side_;
 
   // The youngest of the events that wait. While an event runs and none waits: &running. Else null.
   std::atomic<Waiting*> last_{nullptr};

@@ -27,13 +27,14 @@ namespace zyr::rpc {
 //   server's writer -> server's end -> client's side -> consumer -> client's observer
 //
 // The client's side decides how the call ends, for it knows whether the answers arrived.
-class InProcessCall final : public IRefCountable {
+class InProcessCall {
  public:
   // The client's end of a new call. `service_method` is null when no service has the method.
   static boost::intrusive_ptr<RpcCall> Create(RpcMethod const& method,
                                               RpcServiceMethod* service_method);
 
  private:
+  friend class EventLine;
   using Payload = array_view<unsigned char>;
   using StatusCallback = boost::function<void(Status const&)>;
 
@@ -52,8 +53,12 @@ class InProcessCall final : public IRefCountable {
     End(InProcessCall* call, CallSide side) : Hold{call, side} {}
     static void operator delete(void*) {}  // the memory is the call's
 
-    void Send(google::protobuf::Message const& message) override;
-    void SendLast(google::protobuf::Message const& message, Status const& status) override;
+    void Send(google::protobuf::Message const& message) override {
+      call->Send(side, message, nullptr);
+    }
+    void SendLast(google::protobuf::Message const& message, Status const& status) override {
+      call->Send(side, message, &status);
+    }
     void Finish(Status const& status) override { call->Send(side, nullptr, &status); }
     void Cancel() override { call->Cancel(); }
     void Start(ClientContext const&, boost::shared_ptr<MessageConsumer> const& consumer) override {
@@ -65,26 +70,14 @@ class InProcessCall final : public IRefCountable {
     Status status() override { return call->status(); }
   };
 
-  class Side final : public EventLine {
-   public:
-    Side(InProcessCall* call, CallSide side) : EventLine(call), call_(call), side_(side) {}
-
-   private:
-    void Hear(Event const& event) noexcept override {
-      side_ == CallSide::kStub ? call_->HearOnClient(event) : call_->HearOnServer(event);
-    }
-
-    InProcessCall* const call_;
-    CallSide const side_;
-  };
-
   InProcessCall(RpcMethod const& method, RpcServiceMethod* service_method);
 
-  void AddRef() const override { users_.fetch_add(1, std::memory_order_relaxed); }
-  void Release() const override;
+  void AddRef() { users_.fetch_add(1, std::memory_order_relaxed); }
+  void Release();
 
   // What the ends do.
   void Start(boost::shared_ptr<MessageConsumer> const& consumer);
+  void Send(CallSide from, google::protobuf::Message const& message, Status const* ending);
   void Send(CallSide from, Payload const* message, Status const* ending);
   void Cancel();
   void SetStatusCallback(StatusCallback const& callback);
@@ -100,39 +93,35 @@ class InProcessCall final : public IRefCountable {
   // What the server's side does.
   void HearOnServer(Event const& event);
   void RunHandler(Payload const& request);
-  void ReceiveRequest(Event const& event);
-  void HearConclusion();
-  void Refuse(Event::Kind kind, Status const& status);
+  [[gnu::noinline]] void ReceiveRequest(Event const& event);
+  [[gnu::noinline]] void HearConclusion();
+  [[gnu::noinline]] void Refuse(Event::Kind kind, Status const& status);
 
   bool const has_client_stream_;
   RpcServiceMethod* const service_method_;
 
-  mutable std::atomic<int> users_{2};  // the two ends, and the events that wait
-
-  // Two flags: the call is over, which it also is before Start(), and the server's side wants to
-  // hear of it. Whoever sets the second of them tells it.
-  enum : int { kIsOver = 1, kServerListens = 2 };
-  std::atomic<int> state_{kIsOver};
-  bool is_over() const { return state_.load(std::memory_order_acquire) & kIsOver; }
+  std::atomic<int> users_{2};  // the two ends, and the events that wait
 
   // The client's side.
-  Side client_side_{this, CallSide::kStub};
+  EventLine client_side_{this, CallSide::kStub};
   boost::shared_ptr<MessageConsumer> consumer_;
+  std::atomic<bool> is_over_{true};  // as it also is before Start()
+  bool server_listens_ = false;      // for the end of the call
   std::atomic<bool> is_cancelled_{false};
   Status conclusion_{kUnknown};
 
   // The server's side.
-  Side server_side_{this, CallSide::kServer};
+  EventLine server_side_{this, CallSide::kServer};
   bool is_started_ = false;
   bool is_deaf_ = false;  // to what else the client sends
   std::unique_ptr<MethodHandler> handler_;
   StatusCallback status_callback_;
-  Status refusal_{kUnknown};
 
   // Room for the events that must not fail for want of memory. Each comes once at most.
   EventLine::Waiting cancelled_;
   EventLine::Waiting client_gone_;
   EventLine::Waiting server_gone_;
+  EventLine::Waiting server_listening_;
   EventLine::Waiting concluded_;
   EventLine::Waiting refused_;
 

@@ -41,7 +41,7 @@ class RefCounted : public Interface {
   friend void intrusive_ptr_release(RefCounted const* object) {
     if (object->count_.load(std::memory_order_acquire) == 1 ||
         object->count_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
-      delete object;
+      delete static_cast<Derived const*>(object);
     }
   }
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <boost/intrusive_ptr.hpp>
-#include <boost/unordered_map.hpp>
 #include <map>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "zyr/rpc/rpc_call.h"
@@ -39,7 +39,7 @@ class InProcessChannel : public RpcChannel {
   RpcServiceMethod* Find(char const* path) const;
 
   std::map<std::string_view, RpcServiceMethod*> methods_;  // by full path
-  boost::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
+  std::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
 };
 
 }  // namespace zyr::rpc

@@ -29,7 +29,8 @@ inline bool Parse(array_view<unsigned char> const& payload, RpcMethod const& met
 }
 
 // Logs the exception that is being handled. `failure` is the line's format; its %s is the method.
-inline Status ReportException(RpcMethod const& method, char const* failure) {
+[[gnu::cold, gnu::noinline]] inline Status ReportException(RpcMethod const& method,
+                                                           char const* failure) {
   try {
     throw;
   } catch (std::exception const& error) {

@@ -29,7 +29,7 @@ class CallHandle : public IRefCountable, private boost::noncopyable {
 };
 
 template <typename T>
-class CallHandleImpl : public RefCounted<CallHandleImpl<T>, CallHandle<T>> {
+class CallHandleImpl final : public RefCounted<CallHandleImpl<T>, CallHandle<T>> {
  public:
   CallHandleImpl(boost::intrusive_ptr<RpcCall> call, bool has_writer)
       : call_(std::move(call)), writer_(has_writer ? new StreamWriterImpl<T>(call_) : nullptr) {}

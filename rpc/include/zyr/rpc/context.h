@@ -20,13 +20,20 @@ namespace zyr::rpc {
 class BaseContext {
  public:
   BaseContext() = default;
-  BaseContext(BaseContext const& other) : text(other.text) {
-    if (!other.entries.empty()) entries = other.entries;  // copying an empty map is slow
+  BaseContext(BaseContext const& other) {
+    if (!other.text.empty() || !other.entries.empty()) CopyTexts(other);
   }
   virtual ~BaseContext() = default;
 
   std::string text;
   boost::unordered_map<std::string, std::string> entries;
+
+ private:
+  // The constructor is compiled into the handler of every method; this isn't.
+  [[gnu::noinline]] void CopyTexts(BaseContext const& other) {
+    text = other.text;
+    entries = other.entries;
+  }
 };
 
 class ServerContext : public BaseContext {
@@ -34,14 +41,11 @@ class ServerContext : public BaseContext {
   ServerContext() = default;
   ServerContext(ServerContext const& other)
       : BaseContext(other),
-        buffer(other.buffer),
-        view1(remap(other.view1, other.buffer, buffer)),
-        view2(remap(other.view2, other.buffer, buffer)),
-        view3(remap(other.view3, other.buffer, buffer)),
         value16(other.value16),
-        view4(remap(other.view4, other.buffer, buffer)),
         object_ref(other.object_ref),
-        bytes32(other.bytes32) {}
+        bytes32(other.bytes32) {
+    if (!other.buffer.empty()) CopyBuffer(other);
+  }
 
   std::string buffer;
   boost::string_ref view1;  // the views are parts of `buffer`
@@ -51,6 +55,15 @@ class ServerContext : public BaseContext {
   boost::string_ref view4;
   boost::intrusive_ptr<IRefCountable> object_ref;
   std::optional<std::array<unsigned char, 32>> bytes32;
+
+ private:
+  [[gnu::noinline]] void CopyBuffer(ServerContext const& other) {
+    buffer = other.buffer;
+    view1 = remap(other.view1, other.buffer, buffer);
+    view2 = remap(other.view2, other.buffer, buffer);
+    view3 = remap(other.view3, other.buffer, buffer);
+    view4 = remap(other.view4, other.buffer, buffer);
+  }
 };
 
 // What the implementation of a method is told of its call, for as long as it runs: it copies what

@@ -23,7 +23,7 @@ class StreamWriter : public IRefCountable {
 };
 
 template <typename T>
-class StreamWriterImpl : public RefCounted<StreamWriterImpl<T>, StreamWriter<T>> {
+class StreamWriterImpl final : public RefCounted<StreamWriterImpl<T>, StreamWriter<T>> {
  public:
   explicit StreamWriterImpl(boost::intrusive_ptr<Call> call) : call_(std::move(call)) {}
 

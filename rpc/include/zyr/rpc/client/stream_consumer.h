@@ -12,7 +12,7 @@ namespace zyr::rpc::client::detail {
 
 // What the call core holds of a client's call: passes the events on to the caller's observer.
 template <typename T>
-class StreamConsumer : public MessageConsumer, public CallObserverInvokerImpl<T> {
+class StreamConsumer final : public MessageConsumer, public CallObserverInvokerImpl<T> {
  public:
   StreamConsumer(CallObserver<T>* observer, RpcMethod const& method)
       : CallObserverInvokerImpl<T>(observer, method) {}
