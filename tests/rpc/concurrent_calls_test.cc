@@ -289,5 +289,32 @@ TEST(CallsOnThreads, EveryCallEndsOnce) {
   for (auto const& server : servers) EXPECT_TRUE(server->is_over());
 }
 
+// One thread's implementation hands the callback over while another thread ends the call.
+TEST(CallsOnThreads, TheStatusCallbackRunsOnce) {
+  constexpr int kCalls = 5'000;
+  struct Client : Observer {
+    void Next(WordMsg const&) override {}
+    void CallStatus(Status const&) override {}
+  } client;
+  Conversation talk;
+  std::atomic<Handle*> unanswered{nullptr};
+  std::atomic<int> told{0};
+  talk.server.on_request = [&](CallContext* context, std::string const&, Handle const& handle) {
+    context->status_callback = [&](Status const&) { ++told; };
+    while (unanswered != nullptr) std::this_thread::yield();
+    unanswered = new Handle(handle);
+  };
+  std::thread answerer([&] {
+    for (int n = 0; n < kCalls; ++n) {
+      while (unanswered == nullptr) std::this_thread::yield();
+      std::unique_ptr<Handle> const handle(unanswered.exchange(nullptr));
+      (*handle)->writer()->Done();
+    }
+  });
+  for (int n = 0; n < kCalls; ++n) talk.stub.Ask(Word("hello"), &client);
+  answerer.join();
+  EXPECT_EQ(told, kCalls);
+}
+
 }  // namespace
 }  // namespace torvix::zyr::test
