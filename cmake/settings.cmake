@@ -29,8 +29,9 @@ set(ZYR_GENERATED_OPTIONS -w -fno-sanitize=vptr,null,alignment,object-size)
 
 # How the shared libraries of the product are made.
 add_library(zyr_shared INTERFACE)
-# Inline functions come with the headers, so no library needs to export its copies.
-target_compile_options(zyr_shared INTERFACE -fvisibility-inlines-hidden)
+target_compile_options(zyr_shared INTERFACE
+  -fvisibility-inlines-hidden     # they come with the headers: no library has to export its copies
+  -fno-semantic-interposition)    # nobody replaces a function, so the compiler may build on it
 target_link_options(zyr_shared INTERFACE
   LINKER:--as-needed  # a library loads what it uses, not all that stands behind it
   LINKER:-z,defs      # a library names all that it needs, so it can be loaded alone

@@ -16,6 +16,7 @@ Status const kNoAnswer(kApplicationError);
 Status const kOutOfMemory(kResourceExhausted);
 
 BaseContext const kNoContext{};
+array_view<unsigned char> const kNoPayload(nullptr, 0);
 
 // A message on its way.
 class Encoded {
@@ -77,11 +78,11 @@ void InProcessCall::Release() {
   Send(from, &Encoded(message).payload(), ending);
 }
 
-void InProcessCall::Start(boost::shared_ptr<MessageConsumer> const& consumer) {
-  consumer_ = consumer;
+void InProcessCall::Start(boost::shared_ptr<MessageConsumer> consumer) {
+  consumer_ = std::move(consumer);
   server_listens_ = has_client_stream_;
   is_over_.store(false, std::memory_order_relaxed);
-  Status const answer = Try([&] { return consumer->Prepare(kNoContext); });
+  Status const answer = Try([&] { return consumer_->Prepare(kNoContext); });
   if (answer.code != kSuccess) return Conclude(answer);
   if (has_client_stream_) {
     server_side_.Run({Event::kStart, nullptr, nullptr});
@@ -166,7 +167,7 @@ void InProcessCall::TellServer() {
 void InProcessCall::HearOnServer(Event const& event) {
   switch (event.kind) {
     case Event::kStart:
-      return RunHandler(event.message != nullptr ? *event.message : Payload(nullptr, 0));
+      return RunHandler(event.message != nullptr ? *event.message : kNoPayload);
     case Event::kStream:
       if (!is_deaf_ && !is_over_) ReceiveRequest(event);
       return;

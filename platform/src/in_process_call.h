@@ -64,6 +64,9 @@ class InProcessCall {
     void Start(ClientContext const&, boost::shared_ptr<MessageConsumer> const& consumer) override {
       call->Start(consumer);
     }
+    void Start(ClientContext const&, boost::shared_ptr<MessageConsumer>&& consumer) override {
+      call->Start(std::move(consumer));
+    }
     void SetStatusCallback(StatusCallback const& callback) override {
       if (!callback.empty()) call->SetStatusCallback(callback);
     }
@@ -76,7 +79,7 @@ class InProcessCall {
   void Release();
 
   // What the ends do.
-  void Start(boost::shared_ptr<MessageConsumer> const& consumer);
+  void Start(boost::shared_ptr<MessageConsumer> consumer);
   void Send(CallSide from, google::protobuf::Message const& message, Status const* ending);
   void Send(CallSide from, Payload const* message, Status const* ending);
   void Cancel();

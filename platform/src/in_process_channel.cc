@@ -15,7 +15,9 @@ InProcessChannel::InProcessChannel(std::vector<ServiceBase*> const& services) {
   }
 }
 
-boost::intrusive_ptr<RpcCall> InProcessChannel::CreateCall(RpcMethod const& method) {
+// Compiled as a whole: every call comes this way.
+[[gnu::flatten]] boost::intrusive_ptr<RpcCall> InProcessChannel::CreateCall(
+    RpcMethod const& method) {
   return InProcessCall::Create(method, Find(method.full_path));
 }
 

@@ -25,9 +25,9 @@ boost::intrusive_ptr<CallHandle<Req>> AsyncSimpleCall(boost::shared_ptr<RpcChann
                                                       Req const& request,
                                                       CallObserver<Resp>* observer) {
   boost::intrusive_ptr<RpcCall> call = channel->CreateCall(method);
-  boost::shared_ptr<MessageConsumer> const consumer =
+  boost::shared_ptr<MessageConsumer> consumer =
       boost::make_shared<detail::StreamConsumer<Resp>>(observer, method);
-  call->Start(context, consumer);
+  call->Start(context, std::move(consumer));
   RpcCall* const started_call = call.get();  // the handle holds it from here on
   boost::intrusive_ptr<CallHandle<Req>> handle(new CallHandleImpl<Req>(std::move(call), false));
   started_call->Send(request);
@@ -40,9 +40,9 @@ boost::intrusive_ptr<CallHandle<Req>> AsyncStreamingCall(
     boost::shared_ptr<RpcChannel> const& channel, RpcMethod const& method,
     ClientContext const& context, CallObserver<Resp>* observer) {
   boost::intrusive_ptr<RpcCall> call = channel->CreateCall(method);
-  boost::shared_ptr<MessageConsumer> const consumer =
+  boost::shared_ptr<MessageConsumer> consumer =
       boost::make_shared<detail::StreamConsumer<Resp>>(observer, method);
-  call->Start(context, consumer);
+  call->Start(context, std::move(consumer));
   return boost::intrusive_ptr<CallHandle<Req>>(new CallHandleImpl<Req>(call, true));
 }
 
