@@ -72,7 +72,7 @@ void InProcessCall::Release() {
 
 // ---- What the ends do
 
-// Compiled as a whole, down to what a short call does without: that makes it a tenth faster.
+// Compiled as a whole, except for what short calls do without: that makes them a tenth faster.
 [[gnu::flatten]] void InProcessCall::Send(CallSide from, google::protobuf::Message const& message,
                                           Status const* ending) {
   Send(from, &Encoded(message).payload(), ending);
