@@ -216,16 +216,50 @@ TEST_F(Handlers, RefusePayloadsTooLargeForTheParser) {
   EXPECT_NE(testing::internal::GetCapturedStderr().find("(4294967296 bytes)"), std::string::npos);
 }
 
-TEST(ServerContextTest, ACopyHasViewsOfItsOwn) {
-  auto context = std::make_unique<ServerContext>();
-  context->entries["key"] = "value";
-  context->buffer = "a buffer that is too long for the string itself";
-  context->view2 = boost::string_ref(context->buffer).substr(2, 6);
-  ServerContext const copy(*context);
-  context.reset();
-  EXPECT_EQ(copy.entries.at("key"), "value");
-  EXPECT_EQ(copy.view2, "buffer");
-  EXPECT_TRUE(copy.view1.empty());
+TEST(ServerContextTest, ACopyStandsAlone) {
+  auto original = std::make_unique<ServerContext>();
+  original->text = "text";
+  original->entries["key"] = "value";
+  original->buffer = "a buffer that is too long for the string itself";
+  boost::string_ref const buffer(original->buffer);
+  original->view1 = buffer.substr(2, 6);
+  original->view2 = buffer.substr(9, 4);
+  original->view3 = buffer.substr(17, 3);
+  original->view4 = buffer.substr(21, 4);
+  original->value16 = 16;
+  Log log;
+  original->object_ref = new Call(&log);
+  original->bytes32.emplace().fill(32);
+
+  ServerContext const constructed(*original);
+  ServerContext assigned;
+  assigned.buffer = "another buffer that is too long for the string itself";
+  assigned.view1 = assigned.buffer;
+  assigned = *original;
+  original.reset();
+  EXPECT_EQ(log, Log{});
+  for (ServerContext const* copy : {&constructed, &static_cast<ServerContext const&>(assigned)}) {
+    EXPECT_EQ(copy->text, "text");
+    EXPECT_EQ(copy->entries.at("key"), "value");
+    EXPECT_EQ(copy->view1, "buffer");
+    EXPECT_EQ(copy->view2, "that");
+    EXPECT_EQ(copy->view3, "too");
+    EXPECT_EQ(copy->view4, "long");
+    EXPECT_EQ(copy->value16, 16);
+    EXPECT_EQ(copy->object_ref, constructed.object_ref);
+    EXPECT_EQ(copy->bytes32.value().back(), 32);
+  }
+  EXPECT_NE(constructed.object_ref, nullptr);
+}
+
+TEST(ServerContextTest, AnEmptyOneReplacesAnother) {
+  ServerContext context;
+  context.buffer = "buffer";
+  context.view1 = context.buffer;
+  context.bytes32.emplace();
+  context = ServerContext();
+  EXPECT_TRUE(context.view1.empty());
+  EXPECT_FALSE(context.bytes32.has_value());
 }
 
 }  // namespace
