@@ -317,7 +317,7 @@ void PrintSource(const FileDescriptor* file, Printer& out) {
 #include <utility>
 
 #include "zyr/rpc/client/async_call.h"
-#include "zyr/rpc/rpc_service_method.h"
+#include "zyr/rpc/rpc_service_method_t.h"
 
 namespace $namespace$ {
 )",
