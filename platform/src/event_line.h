@@ -1,14 +1,14 @@
 #pragma once
 
 #include <atomic>
+#include <utility>
+#include <vector>
 
 #include "zyr/array_view.h"
 #include "zyr/rpc/rpc_method.h"
 #include "zyr/rpc/status.h"
 
 namespace zyr::rpc {
-
-class InProcessCall;
 
 // What one side of a call hears.
 struct Event {
@@ -24,54 +24,169 @@ struct Event {
   Status const* status;
 };
 
+// An event that waits for its turn, or room for one.
+struct WaitingEvent {
+  Event event;
+  WaitingEvent* next;
+  bool is_copy;
+};
+
 // Runs the events of one side of a call: one at a time, in the order in which they came, each on
-// the thread that brings it. While one runs, the next ones wait, and its thread goes on with them.
-// Nobody waits for a lock, so an event may bring others, to any side of any call.
+// the thread that brings it. While one runs, the next ones wait, and its thread comes to them
+// later. Nobody waits for a lock, so an event may bring others, to any side of any call.
+//
+// A line is nobody's until a thread brings an event. It is that thread's until no event waits. The
+// lines of one thread take turns, an event each, so that a busy call keeps no other one waiting.
 //
 // The line is a part of its call, which has to live until the line is left. An event that waits
 // holds the call. One that runs at once doesn't: it comes from an end of the call, and if that end
 // is dropped meanwhile, the news of it waits on this very line.
+template <typename Call>
 class EventLine {
  public:
-  // An event that waits, or room for one.
-  struct Waiting {
-    Event event;
-    Waiting* next;
-    bool is_copy;
-  };
+  EventLine(Call* call, CallSide side) : call_(call), side_(side) {}
 
-  EventLine(InProcessCall* call, CallSide side) : call_(call), side_(side) {}
-
-  void Run(Event const& event);
+  void Run(Event const& event) {
+    Thread& thread = this_thread_;
+    WaitingEvent* nobody = nullptr;
+    if (thread.depth == kMaxDepth ||
+        !last_.compare_exchange_strong(nobody, &running_, std::memory_order_acquire)) {
+      return WaitAsCopy(event);
+    }
+    ++thread.depth;
+    Hear(event);
+    --thread.depth;
+    LeaveOrQueue();
+    if (thread.first_line != nullptr) Work();
+  }
 
   // For an event that must not fail for want of memory: it has `room` to wait in, and its message
   // and status live until it has run. It always holds the call, so anybody may bring it.
-  void Run(Event const& event, Waiting* room) {
+  void Run(Event const& event, WaitingEvent* room) {
     *room = {event, nullptr, false};
     Wait(room);
   }
 
-  // For an event that may run beside others.
-  void RunAlone(Event const& event);
+  // For an event that may run beside others: it saves a twentieth of a short call to take no turn.
+  void RunAlone(Event const& event) {
+    Thread& thread = this_thread_;
+    if (thread.depth == kMaxDepth) return WaitAsCopy(event);
+    ++thread.depth;
+    Hear(event);
+    --thread.depth;
+    if (thread.first_line != nullptr) Work();
+  }
 
   bool is_idle() const { return last_.load(std::memory_order_acquire) == nullptr; }
 
  private:
-  void Hear(Event const& event) noexcept;
+  // Events run within events: the answer within the request, the next request within the answer.
+  // From this depth on they wait until the thread has come back up, so that any number of calls can
+  // follow from one another.
+  static constexpr int kMaxDepth = 16;
 
-  // Short calls do without these, so they are never compiled into them.
-  [[gnu::noinline]] void WaitAsCopy(Event const& event);
-  [[gnu::noinline]] void Wait(Waiting* event);
-  [[gnu::noinline]] void Work();
-  [[gnu::noinline]] static void WorkPostponed();
-  Waiting* Leave();
+  struct Thread {
+    int depth = 0;  // how many events run on it, one within another
+    // Its lines on which events wait. The next one to have a turn comes first.
+    EventLine* first_line = nullptr;
+    EventLine* last_line = nullptr;
+  };
 
-  InProcessCall* const call_;
+  // An event with copies of its message and status.
+  struct Copy : WaitingEvent {
+    explicit Copy(Event const& original) : WaitingEvent{original, nullptr, true} {
+      if (original.message != nullptr) {
+        unsigned char const* const data = original.message->data();
+        bytes.assign(data, data + original.message->size());
+        message = {bytes.data(), bytes.size()};
+        event.message = &message;
+      }
+      if (original.status != nullptr) {
+        status = *original.status;
+        event.status = &status;
+      }
+    }
+
+    std::vector<unsigned char> bytes;
+    array_view<unsigned char> message{nullptr, 0};
+    Status status{kSuccess};
+  };
+
+  void Hear(Event const& event) noexcept {
+    side_ == CallSide::kStub ? call_->HearOnClient(event) : call_->HearOnServer(event);
+  }
+
+  void WaitAsCopy(Event const& event) { Wait(new Copy(event)); }
+
+  void Wait(WaitingEvent* event) {
+    call_->AddRef();
+    WaitingEvent* last = last_.load(std::memory_order_relaxed);
+    do {
+      event->next = last;
+    } while (!last_.compare_exchange_weak(last, event, std::memory_order_acq_rel));
+    if (last != nullptr) return;  // the thread that has the line comes to this event
+    Queue();
+    if (this_thread_.depth < kMaxDepth) Work();
+  }
+
+  // Leaves the line to others, unless events wait: then it gets another turn. If it is left, the
+  // call may be gone when this returns.
+  void LeaveOrQueue() {
+    WaitingEvent* none = &running_;
+    if (next_ != nullptr ||
+        !last_.compare_exchange_strong(none, nullptr, std::memory_order_release)) {
+      Queue();
+    }
+  }
+
+  void Queue() {
+    Thread& thread = this_thread_;
+    (thread.first_line != nullptr ? thread.last_line->next_line_ : thread.first_line) = this;
+    thread.last_line = this;
+  }
+
+  // Runs the events that wait on the thread's lines.
+  static void Work() {
+    Thread& thread = this_thread_;
+    ++thread.depth;
+    while (EventLine* const line = thread.first_line) {
+      thread.first_line = std::exchange(line->next_line_, nullptr);
+      WaitingEvent* const event = line->TakeNext();
+      line->Hear(event->event);
+      if (event->is_copy) delete static_cast<Copy*>(event);
+      Call* const call = line->call_;
+      line->LeaveOrQueue();
+      call->Release();
+    }
+    --thread.depth;
+  }
+
+  // The oldest of the events that wait.
+  WaitingEvent* TakeNext() {
+    if (next_ == nullptr) {
+      // They came as a list with the youngest first: turn it round.
+      WaitingEvent* event = last_.exchange(&running_, std::memory_order_acquire);
+      while (event != nullptr && event != &running_) {
+        WaitingEvent* const older = std::exchange(event->next, next_);
+        next_ = std::exchange(event, older);
+      }
+    }
+    return std::exchange(next_, next_->next);
+  }
+
+  inline static thread_local Thread this_thread_;
+  inline static WaitingEvent running_;
+
+  Call* const call_;
   CallSide const side_;
 
-  // The youngest of the events that wait. While an event runs and none waits: &running. Else null.
-  std::atomic<Waiting*> last_{nullptr};
-  EventLine* next_postponed_ = nullptr;
+  // The youngest of the events that came and wait. `&running_` while the line is a thread's and
+  // none has come. Null while the line is nobody's.
+  std::atomic<WaitingEvent*> last_{nullptr};
+
+  // For the thread that has the line.
+  WaitingEvent* next_ = nullptr;    // the oldest of the events that it has taken from `last_`
+  EventLine* next_line_ = nullptr;  // the line whose turn comes after this one's
 };
 
 }  // namespace zyr::rpc

@@ -1,22 +1,43 @@
 #include "in_process_call.h"
 
+#include <google/protobuf/message.h>
+
+#include <atomic>
+#include <boost/function.hpp>
+#include <boost/shared_ptr.hpp>
+#include <cstddef>
+#include <exception>
 #include <limits>
+#include <memory>
 #include <new>
 #include <utility>
 
-#include "zyr/rpc/application_code.h"
+#include "event_line.h"
+#include "zyr/array_view.h"
+#include "zyr/logger.h"
+#include "zyr/rpc/context.h"
+#include "zyr/rpc/library_log_level.h"
+#include "zyr/rpc/message_consumer.h"
+#include "zyr/rpc/method_handler.h"
+#include "zyr/rpc/status.h"
 
 namespace zyr::rpc {
 namespace {
 
+using Payload = array_view<unsigned char>;
+using StatusCallback = boost::function<void(Status const&)>;
+
 // The endings that the call core gives by itself.
 Status const kCancelled(kAborted);
-Status const kNoSuchMethod(kUnimplemented);
-Status const kNoAnswer(kApplicationError);
+Status const kUnfinished(kAborted,
+                         "the client dropped its stream before Last(), Done() or Error()");
+Status const kNoSuchMethod(kUnimplemented, "no service of the channel has this method");
+Status const kUnanswered(kApplicationError,
+                         "the server dropped the call before Last(), Done() or Error()");
 Status const kOutOfMemory(kResourceExhausted);
 
 BaseContext const kNoContext{};
-array_view<unsigned char> const kNoPayload(nullptr, 0);
+Payload const kNoPayload(nullptr, 0);
 
 // A message on its way.
 class Encoded {
@@ -29,13 +50,13 @@ class Encoded {
     if (size_ > std::numeric_limits<int>::max()) return;
     message.SerializeWithCachedSizesToArray(large_ ? large_.get() : small_);
   }
-  array_view<unsigned char> const& payload() const { return payload_; }
+  Payload const& payload() const { return payload_; }
 
  private:
   std::size_t const size_;
   unsigned char small_[1024];
   std::unique_ptr<unsigned char[]> const large_;
-  array_view<unsigned char> const payload_;
+  Payload const payload_;
 };
 
 // Runs a step of the bindings. Whatever fails there becomes a status, unless memory runs out.
@@ -48,35 +69,141 @@ Status Try(Step const& step) {
   }
 }
 
-}  // namespace
+// A call between two applications in one process. Their handles and writers hold its two ends; what
+// one end sends, the other side hears:
+//
+//   client's writer -> client's end -> server's side -> handler  -> implementation
+//   server's writer -> server's end -> client's side -> consumer -> client's observer
+//
+// The client's side decides how the call ends, for it knows whether the answers arrived.
+//
+// Only this file knows the class, so the compiler puts together what an event passes through.
+class InProcessCall {
+ public:
+  InProcessCall(RpcMethod const& method, RpcServiceMethod* service_method)
+      : has_client_stream_(method.type == RpcMethodType::kClientStreaming ||
+                           method.type == RpcMethodType::kBidirectional),
+        service_method_(service_method),
+        server_end_(new (&server_end_room_.end) End(this, CallSide::kServer)) {}
 
-boost::intrusive_ptr<RpcCall> InProcessCall::Create(RpcMethod const& method,
-                                                    RpcServiceMethod* service_method) {
-  auto* const call = new InProcessCall(method, service_method);
-  return new (&call->client_end_memory_) End(call, CallSide::kStub);
-}
-
-InProcessCall::InProcessCall(RpcMethod const& method, RpcServiceMethod* service_method)
-    : has_client_stream_(method.type == RpcMethodType::kClientStreaming ||
-                         method.type == RpcMethodType::kBidirectional),
-      service_method_(service_method),
-      server_end_(new (&server_end_memory_) End(this, CallSide::kServer)) {}
-
-void InProcessCall::Release() {
-  // The last user is alone with the call, and does without the atomic subtraction.
-  if (users_.load(std::memory_order_acquire) == 1 ||
-      users_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
-    delete this;
+  // Called once.
+  boost::intrusive_ptr<RpcCall> client_end() {
+    return new (&client_end_room_.end) End(this, CallSide::kStub);
   }
-}
+
+ private:
+  friend class EventLine<InProcessCall>;
+
+  class End final : public RpcCall {
+   public:
+    End(InProcessCall* call, CallSide side) : call_(call), side_(side) {}
+
+    // An end lies within its call. The call hears of it once the end is destroyed, and may go then.
+    static void operator delete(void* end) {
+      auto* const room =
+          reinterpret_cast<EndRoom*>(static_cast<unsigned char*>(end) - offsetof(EndRoom, end));
+      room->call->Drop(room->side);
+    }
+
+    void Start(ClientContext const&, boost::shared_ptr<MessageConsumer> const& consumer) override {
+      call_->Start(consumer);
+    }
+    void Start(ClientContext const&, boost::shared_ptr<MessageConsumer>&& consumer) override {
+      call_->Start(std::move(consumer));
+    }
+    void Send(google::protobuf::Message const& message) override {
+      call_->Send(side_, message, nullptr);
+    }
+    void SendLast(google::protobuf::Message const& message, Status const& status) override {
+      call_->Send(side_, message, &status);
+    }
+    void Finish(Status const& status) override { call_->Send(side_, nullptr, &status); }
+    void Cancel() override { call_->Cancel(); }
+    void SetStatusCallback(StatusCallback const& callback) override {
+      if (!callback.empty()) call_->SetStatusCallback(callback);
+    }
+    Status status() override { return call_->status(); }
+
+   private:
+    InProcessCall* const call_;
+    CallSide const side_;
+  };
+
+  // Where an end lies, and what is known of it when it is gone.
+  struct EndRoom {
+    EndRoom(InProcessCall* call, CallSide side) : call(call), side(side) {}
+
+    InProcessCall* const call;
+    CallSide const side;
+    alignas(End) unsigned char end[sizeof(End)];
+  };
+
+  void AddRef() { users_.fetch_add(1, std::memory_order_relaxed); }
+  void Release() {
+    // The last user is alone with the call, and does without the atomic subtraction.
+    if (users_.load(std::memory_order_acquire) == 1 ||
+        users_.fetch_sub(1, std::memory_order_acq_rel) == 1)
+      delete this;
+  }
+
+  // What the ends do.
+  void Start(boost::shared_ptr<MessageConsumer> consumer);
+  void Send(CallSide from, google::protobuf::Message const& message, Status const* ending) {
+    Send(from, &Encoded(message).payload(), ending);
+  }
+  void Send(CallSide from, Payload const* message, Status const* ending);
+  void Cancel();
+  void SetStatusCallback(StatusCallback const& callback);
+  Status status() const { return is_over_ ? conclusion_ : Status(kUnknown); }
+  void Drop(CallSide side);
+
+  // What the client's side does.
+  void HearOnClient(Event const& event);
+  void Conclude(Status const& status);
+  void TellServer();
+
+  // What the server's side does.
+  void HearOnServer(Event const& event);
+  void RunHandler(Payload const& request);
+  void ReceiveRequest(Event const& event);
+  void HearConclusion();
+  void RunStatusCallback();
+  void Refuse(Event::Kind kind, Status const& status);
+
+  bool const has_client_stream_;
+  RpcServiceMethod* const service_method_;
+
+  std::atomic<int> users_{2};  // the two ends, and the events that wait
+
+  // The client's side.
+  EventLine<InProcessCall> client_side_{this, CallSide::kStub};
+  boost::shared_ptr<MessageConsumer> consumer_;
+  std::atomic<bool> is_over_{true};  // as it also is before Start()
+  bool server_listens_ = false;      // for the end of the call
+  std::atomic<bool> is_cancelled_{false};
+  Status conclusion_{kUnknown};
+
+  // The server's side.
+  EventLine<InProcessCall> server_side_{this, CallSide::kServer};
+  bool is_started_ = false;
+  bool is_deaf_ = false;  // to what else the client sends
+  std::unique_ptr<MethodHandler> handler_;
+  StatusCallback status_callback_;
+
+  // Room for the events that must not fail for want of memory. Each comes once at most.
+  WaitingEvent cancelled_;
+  WaitingEvent client_gone_;
+  WaitingEvent server_gone_;
+  WaitingEvent server_listening_;
+  WaitingEvent concluded_;
+  WaitingEvent refused_;
+
+  EndRoom client_end_room_{this, CallSide::kStub};
+  EndRoom server_end_room_{this, CallSide::kServer};
+  boost::intrusive_ptr<RpcCall> server_end_;  // until the handler takes it over
+};
 
 // ---- What the ends do
-
-// Compiled as a whole, except for what short calls do without: that makes them a tenth faster.
-[[gnu::flatten]] void InProcessCall::Send(CallSide from, google::protobuf::Message const& message,
-                                          Status const* ending) {
-  Send(from, &Encoded(message).payload(), ending);
-}
 
 void InProcessCall::Start(boost::shared_ptr<MessageConsumer> consumer) {
   consumer_ = std::move(consumer);
@@ -91,10 +218,9 @@ void InProcessCall::Start(boost::shared_ptr<MessageConsumer> consumer) {
 }
 
 void InProcessCall::Send(CallSide from, Payload const* message, Status const* ending) {
-  if (from == CallSide::kServer) {
-    client_side_.Run({Event::kStream, message, ending});
-  } else if (has_client_stream_) {
-    server_side_.Run({Event::kStream, message, ending});
+  if (from == CallSide::kServer || has_client_stream_) {
+    (from == CallSide::kServer ? client_side_ : server_side_)
+        .Run({Event::kStream, message, ending});
   } else if (message != nullptr && !is_started_) {
     server_side_.RunAlone({Event::kStart, message, nullptr});
     is_started_ = true;
@@ -113,21 +239,20 @@ void InProcessCall::SetStatusCallback(StatusCallback const& callback) {
   }
 }
 
-Status InProcessCall::status() const { return is_over_ ? conclusion_ : Status(kUnknown); }
-
-void InProcessCall::DropClientEnd() {
-  if (!is_started_) {
+void InProcessCall::Drop(CallSide side) {
+  if (side == CallSide::kServer) {
+    // Mostly the client's side has heard its last event by now, and its thread has left. To see
+    // that here saves a fifth of a short call.
+    if (!is_over_ || !client_side_.is_idle()) {
+      client_side_.Run({Event::kStream, nullptr, &kUnanswered}, &server_gone_);
+    }
+  } else if (!is_started_) {
     Cancel();
     server_end_.reset();
   } else if (has_client_stream_) {
-    server_side_.Run({Event::kStream, nullptr, &kCancelled}, &client_gone_);
+    server_side_.Run({Event::kStream, nullptr, &kUnfinished}, &client_gone_);
   }
-}
-
-void InProcessCall::DropServerEnd() {
-  // Mostly the client's side has heard its last event by now, and its thread has left.
-  if (is_over_ && client_side_.is_idle()) return;
-  client_side_.Run({Event::kStream, nullptr, &kNoAnswer}, &server_gone_);
+  Release();
 }
 
 // ---- What the client's side does
@@ -167,6 +292,8 @@ void InProcessCall::TellServer() {
 void InProcessCall::HearOnServer(Event const& event) {
   switch (event.kind) {
     case Event::kStart:
+      // Whoever has heard that the call is over may have destroyed the service.
+      if (is_over_) return server_end_.reset();
       return RunHandler(event.message != nullptr ? *event.message : kNoPayload);
     case Event::kStream:
       if (!is_deaf_ && !is_over_) ReceiveRequest(event);
@@ -206,11 +333,26 @@ void InProcessCall::ReceiveRequest(Event const& event) {
 void InProcessCall::HearConclusion() {
   if (handler_) Try([&] { return handler_->RunObserverCallStatus(conclusion_); });
   if (status_callback_) {
-    Try([&] {
-      return detail::Run(*service_method_, "Exception occurred in status callback for %s",
-                         [&] { status_callback_(conclusion_); });
-    });
+    RunStatusCallback();
     status_callback_.clear();  // it may hold the server's end, and so this call
+  }
+}
+
+void InProcessCall::RunStatusCallback() {
+  auto const log = [&](char const* separator, char const* what) {
+    if (library_log_level <= 1 || Logger::logLevel <= 1) return;
+    Logger(LibraryLogLevel(2))
+        .s2comp("zyr-rpc")
+        .tag("errorCode:RPC101")
+        .put("Exception occurred in status callback for %s%s%s", service_method_->full_path,
+             separator, what);
+  };
+  try {
+    status_callback_(conclusion_);
+  } catch (std::exception const& error) {
+    log(": ", error.what());
+  } catch (...) {
+    log("", "");
   }
 }
 
@@ -222,6 +364,13 @@ void InProcessCall::Refuse(Event::Kind kind, Status const& status) {
   } catch (...) {
     client_side_.Run({kind, nullptr, &kOutOfMemory}, &refused_);
   }
+}
+
+}  // namespace
+
+boost::intrusive_ptr<RpcCall> CreateInProcessCall(RpcMethod const& method,
+                                                  RpcServiceMethod* service_method) {
+  return (new InProcessCall(method, service_method))->client_end();
 }
 
 }  // namespace zyr::rpc

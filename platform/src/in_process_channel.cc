@@ -15,14 +15,11 @@ InProcessChannel::InProcessChannel(std::vector<ServiceBase*> const& services) {
   }
 }
 
-// Compiled as a whole: every call comes this way.
-[[gnu::flatten]] boost::intrusive_ptr<RpcCall> InProcessChannel::CreateCall(
-    RpcMethod const& method) {
-  return InProcessCall::Create(method, Find(method.full_path));
+boost::intrusive_ptr<RpcCall> InProcessChannel::CreateCall(RpcMethod const& method) {
+  return CreateInProcessCall(method, Find(method.full_path));
 }
 
 RpcServiceMethod* InProcessChannel::Find(char const* path) const {
-  // A stub and a service of the same binding share the text, so comparing its address is enough.
   auto const same = methods_by_address_.find(path);
   if (same != methods_by_address_.end()) return same->second;
   auto const equal = methods_.find(path);

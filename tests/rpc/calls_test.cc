@@ -104,6 +104,10 @@ TEST(Calls, AStatusCallbackMayHoldTheHandle) {
 
 // ---- How calls end when something goes wrong
 
+std::string const kUnanswered = "15: the server dropped the call before Last(), Done() or Error()";
+std::string const kUnfinished = "9: the client dropped its stream before Last(), Done() or Error()";
+std::string const kNoMethod = "11: no service of the channel has this method";
+
 struct Ending {
   char const* name;
   std::function<void(Conversation&, Listener& client, Listener& server)> call;
@@ -162,10 +166,10 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         Ending{"the server answers with an error",
                Ask([](Listener&, Handle const& handle) {
-                 handle->writer()->Error(AppStatus(3, " no such word"));
+                 handle->writer()->Error(AppStatus(3, "no such word"));
                }),
-               {"remote 3 no such word", "over 3 no such word"},
-               {"over 3 no such word"},
+               {"remote 3: no such word", "over 3: no such word"},
+               {"over 3: no such word"},
                ""},
         Ending{"the implementation throws",
                Ask([](Listener&, Handle const&) { throw std::runtime_error("full"); }),
@@ -175,8 +179,13 @@ INSTANTIATE_TEST_SUITE_P(
                "torvix.zyr.test.Talk/Ask: full\n"},
         Ending{"the implementation drops the call without an answer",
                Ask([](Listener&, Handle const&) {}),
-               {"remote 15", "over 15"},
-               {"over 15"},
+               {"remote " + kUnanswered, "over " + kUnanswered},
+               {"over " + kUnanswered},
+               ""},
+        Ending{"the server forgets to end its answers",
+               Ask([](Listener&, Handle const& handle) { handle->writer()->Next(Word("fine")); }),
+               {"next fine", "remote " + kUnanswered, "over " + kUnanswered},
+               {"over " + kUnanswered},
                ""},
         Ending{"the request doesn't parse",
                [](Conversation& talk, Listener& client, Listener&) {
@@ -217,7 +226,8 @@ INSTANTIATE_TEST_SUITE_P(
                  Talk::Stub("", "", {}, talk.channel).Ask(Word("hello"), &client);
                  Talk::Stub("", "", {}, talk.channel).Chat(&client)->writer()->Next(Word("hello"));
                },
-               {"remote 11", "over 11", "remote 11", "over 11"},
+               {"remote " + kNoMethod, "over " + kNoMethod, "remote " + kNoMethod,
+                "over " + kNoMethod},
                {},
                ""},
         Ending{"the implementation returns no observer",
@@ -257,10 +267,10 @@ INSTANTIATE_TEST_SUITE_P(
                ""},
         Ending{"the client ends its stream with an error",
                Tell([](Handle const& requests, Handle const&, Listener&, Listener&) {
-                 requests->writer()->Error(AppStatus(5, " sorry"));
+                 requests->writer()->Error(AppStatus(5, "sorry"));
                }),
-               {"over 5 sorry"},
-               {"remote 5 sorry", "over 5 sorry"},
+               {"over 5: sorry"},
+               {"remote 5: sorry", "over 5: sorry"},
                ""},
         Ending{"the server answers the client's error",
                Tell([](Handle const& requests, Handle const& answers, Listener&, Listener& server) {
@@ -272,8 +282,8 @@ INSTANTIATE_TEST_SUITE_P(
                ""},
         Ending{"the client drops its stream without an ending",
                Tell([](Handle const&, Handle const&, Listener&, Listener&) {}),
-               {"over 9"},
-               {"remote 9", "over 9"},
+               {"over " + kUnfinished},
+               {"remote " + kUnfinished, "over " + kUnfinished},
                ""}),
     [](auto const& info) {
       std::string name = info.param.name;
@@ -282,6 +292,21 @@ INSTANTIATE_TEST_SUITE_P(
       }
       return name;
     });
+
+TEST(Calls, AStatusCallbackThatThrowsIsLogged) {
+  Conversation talk;
+  talk.server.on_request = [](CallContext* context, std::string const&, Handle const& handle) {
+    context->status_callback = [](Status const&) { throw std::runtime_error("full"); };
+    handle->writer()->Done();
+  };
+  Listener client;
+  testing::internal::CaptureStderr();
+  talk.stub.Ask(Word("hello"), &client);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "zyr-rpc errorCode:RPC101 Exception occurred in status callback for "
+            "torvix.zyr.test.Talk/Ask: full\n");
+  EXPECT_EQ(client.heard, (Heard{"remote 0", "over 0"}));
+}
 
 // What leaves a handler as an exception: there was no memory for the request, say.
 struct Exhausted : ::zyr::rpc::ServiceBase {

@@ -131,6 +131,33 @@ TEST(CallsWithinCalls, DontKeepOthersWaiting) {
   EXPECT_EQ(calls, kManyCalls);
 }
 
+TEST(CallsWithinCalls, ABusyCallDoesntKeepOthersWaiting) {
+  Conversation talk;
+  Handle answer;
+  Handle answers;
+  Listener server;
+  talk.server.on_request = [&](CallContext*, std::string const&, Handle const& handle) {
+    answer = handle;
+  };
+  talk.server.on_stream = [&](CallContext*, Handle const& handle) {
+    answers = handle;
+    return &server;
+  };
+  Listener patient;
+  talk.stub.Ask(Word("later"), &patient);
+  Listener busy;
+  Handle const requests = talk.stub.Chat(&busy);
+  int words = 0;
+  server.on_next = [&](std::string const&) {
+    if (++words == 1) answer->writer()->Done();
+    if (words < kManyCalls) requests->writer()->Next(Word("next"));
+  };
+  patient.on_over = [&](Status const&) { EXPECT_LT(words, 100); };
+  AtDepth(15, [&] { requests->writer()->Next(Word("first")); });
+  EXPECT_EQ(patient.heard.size(), 2);
+  EXPECT_EQ(words, kManyCalls);
+}
+
 // Counts what it hears; fails when two events come at once, or one after the last.
 class Counter : public Observer {
  public:
@@ -227,6 +254,19 @@ TEST(CallsOnThreads, SeveralWriteToOneCall) {
   EXPECT_EQ(server.words(), kWriters * kWords);
   EXPECT_EQ(client.code(), 0);
   EXPECT_EQ(server.code(), 0);
+}
+
+// A client that has heard the end of its calls may destroy the service.
+TEST(CallsOnThreads, NoRequestIsServedAfterTheEnd) {
+  Conversation talk;
+  talk.server.on_request = [](CallContext*, std::string const&, Handle const&) { FAIL(); };
+  Listener client;
+  AtDepth(16, [&] {
+    Handle const handle = talk.stub.Ask(Word("hello"), &client);  // waits
+    std::thread([&] { handle->Cancel(); }).join();
+    EXPECT_EQ(client.heard, std::vector<std::string>{"over 9"});
+  });
+  EXPECT_EQ(client.heard.size(), 1);
 }
 
 // Clients and servers end the same calls at the same time, each in its own way.

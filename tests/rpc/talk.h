@@ -25,7 +25,8 @@ inline WordMsg Word(std::string const& text) {
   return word;
 }
 
-// Writes down what it hears: "next hello", "remote 0", "over 0". A test may add what happens then.
+// Writes down what it hears: "next hello", "remote 0", "over 5: enough". A test may add what
+// happens then.
 struct Listener : Observer {
   std::vector<std::string> heard;
   std::function<void(std::string const&)> on_next;
@@ -37,12 +38,17 @@ struct Listener : Observer {
     if (on_next) on_next(word.text());
   }
   void RemoteStatus(Status const& status) override {
-    heard.push_back("remote " + std::to_string(status.code) + status.message);
+    heard.push_back("remote " + Text(status));
     if (on_remote) on_remote(status);
   }
   void CallStatus(Status const& status) override {
-    heard.push_back("over " + std::to_string(status.code) + status.message);
+    heard.push_back("over " + Text(status));
     if (on_over) on_over(status);
+  }
+
+ private:
+  static std::string Text(Status const& status) {
+    return std::to_string(status.code) + (status.message.empty() ? "" : ": " + status.message);
   }
 };
 

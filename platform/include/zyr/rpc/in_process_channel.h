@@ -25,12 +25,17 @@ class ServiceBase;
 // to a call. Where many events run within one another, the next one waits until some have returned:
 // never block an event until another one comes.
 //
+// When several threads write to a call, one of them runs the events of all, and its operation
+// returns once none waits any more: if the others go on writing, that can take as long as they do.
+// Nothing slows them down meanwhile, and what they send waits in memory.
+//
 // The channel ends a call by itself with one of these statuses: 7 when memory runs out, 9 when one
 // end cancels or the client drops an unfinished stream, 11 when no service has the method, 15 when
 // the server drops the call without an ending. Until a call ends, its status is 1.
 class InProcessChannel : public RpcChannel {
  public:
-  // The services have to outlive the channel and its calls.
+  // The services have to outlive the channel and its calls. A service makes its table of methods
+  // for its first channel, so don't make two channels for it at the same time.
   explicit InProcessChannel(std::vector<ServiceBase*> const& services);
 
   boost::intrusive_ptr<RpcCall> CreateCall(RpcMethod const& method) override;
@@ -39,6 +44,8 @@ class InProcessChannel : public RpcChannel {
   RpcServiceMethod* Find(char const* path) const;
 
   std::map<std::string_view, RpcServiceMethod*> methods_;  // by full path
+  // By the address of their full path. A stub and a service of the same binding share the text, and
+  // to find it without reading it saves a twelfth of a short call.
   std::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
 };
 
