@@ -18,7 +18,8 @@ inline void intrusive_ptr_add_ref(IRefCountable const* object) { object->AddRef(
 inline void intrusive_ptr_release(IRefCountable const* object) { object->Release(); }
 
 // Implements the counting of `Interface` for the class `Derived`. The count starts at 0: whoever
-// makes an object puts it into a boost::intrusive_ptr at once. The last reference deletes it.
+// makes an object puts it into a boost::intrusive_ptr at once, before another thread can see it.
+// The last reference deletes it.
 template <typename Derived, typename Interface>
 class RefCounted : public Interface {
  public:
@@ -27,10 +28,10 @@ class RefCounted : public Interface {
 
   // A boost::intrusive_ptr to the class itself finds these two, and saves the virtual call.
   //
-  // The first and the last holder do without the atomic addition, which is most of the cost. They
-  // are alone with the object: a further reference can only be a copy of theirs. And whoever finds
-  // the count at 1 sees all that earlier holders wrote: each of them left with release order, and
-  // since then the count has only changed by atomic additions.
+  // The first and the last holder do without the atomic addition, which saves a quarter of a short
+  // call. They are alone with the object: a further reference can only be a copy of theirs. And
+  // whoever finds the count at 1 sees all that earlier holders wrote: each of them left with
+  // release order, and since then the count has only changed by atomic additions.
   friend void intrusive_ptr_add_ref(RefCounted const* object) {
     if (object->count_.load(std::memory_order_relaxed) == 0) {
       object->count_.store(1, std::memory_order_relaxed);

@@ -9,6 +9,9 @@ namespace zyr::rpc {
 //
 // An observer belongs to the application, which keeps it alive until CallStatus() is called. Events
 // may come on any thread, and on the client before the stub's method has returned.
+//
+// A stub's method throws when memory runs out. That doesn't tell whether its call had begun:
+// CallStatus() may have come, may still come, or never will.
 template <typename T>
 class CallObserver {
  public:
