@@ -9,7 +9,7 @@
 // $ are variables.
 template <typename Print>
 void PrintTo(google::protobuf::io::ZeroCopyOutputStream* opened, Print print) {
-  const std::unique_ptr<google::protobuf::io::ZeroCopyOutputStream> stream(opened);
+  std::unique_ptr<google::protobuf::io::ZeroCopyOutputStream> const stream(opened);
   google::protobuf::io::Printer out(stream.get(), '$');
   print(out);
 }

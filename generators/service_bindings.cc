@@ -29,9 +29,9 @@ using Names = std::map<std::string, std::string>;
 
 // The code of a method.
 struct MethodTemplates {
-  const char* in_stub;     // its two overloads in the stub's class
-  const char* in_service;  // its declaration in the service's class
-  const char* calls;       // the implementation of the overloads
+  char const* in_stub;     // its two overloads in the stub's class
+  char const* in_service;  // its declaration in the service's class
+  char const* calls;       // the implementation of the overloads
 };
 
 constexpr MethodTemplates kSimpleMethod = {
@@ -105,8 +105,8 @@ $Service$::Stub::$Method$(
 constexpr int kClientStreaming = 50001;
 constexpr int kServerStreaming = 50002;
 
-bool IsSet(const MethodDescriptor* method, int option) {
-  const auto& options = method->options().unknown_fields();
+bool IsSet(MethodDescriptor const* method, int option) {
+  auto const& options = method->options().unknown_fields();
   bool result = false;
   for (int i = 0; i < options.field_count(); ++i) {
     if (options.field(i).number() == option) result = options.field(i).varint() != 0;
@@ -115,35 +115,35 @@ bool IsSet(const MethodDescriptor* method, int option) {
 }
 
 // "core_types.proto" -> "core_types" + ending
-std::string Generated(const FileDescriptor* file, const std::string& ending) {
+std::string Generated(FileDescriptor const* file, std::string const& ending) {
   return file->name().substr(0, file->name().rfind('.')) + ending;
 }
 
-std::string Namespace(const FileDescriptor* file) {
+std::string Namespace(FileDescriptor const* file) {
   std::string result;
-  for (const char c : file->package()) result += c == '.' ? "::" : std::string(1, c);
+  for (char const c : file->package()) result += c == '.' ? "::" : std::string(1, c);
   return result;
 }
 
 // The class of `message`, as code in the namespace of `user` names it.
-std::string ClassName(const Descriptor* message, const FileDescriptor* user) {
+std::string ClassName(Descriptor const* message, FileDescriptor const* user) {
   std::string name = message->name();
-  for (const Descriptor* outer = message; (outer = outer->containing_type()) != nullptr;) {
+  for (Descriptor const* outer = message; (outer = outer->containing_type()) != nullptr;) {
     name = outer->name() + "_" + name;
   }
   if (message->file()->package() == user->package()) return name;
   return "::" + Namespace(message->file()) + "::" + name;
 }
 
-Names NamesOf(const ServiceDescriptor* service) {
+Names NamesOf(ServiceDescriptor const* service) {
   return {{"Service", service->name()},
           {"package", service->file()->package()},
           {"full_service", service->full_name()}};
 }
 
-Names NamesOf(const MethodDescriptor* method) {
-  const bool client_streaming = IsSet(method, kClientStreaming);
-  const bool server_streaming = IsSet(method, kServerStreaming);
+Names NamesOf(MethodDescriptor const* method) {
+  bool const client_streaming = IsSet(method, kClientStreaming);
+  bool const server_streaming = IsSet(method, kServerStreaming);
   Names names = NamesOf(method->service());
   names["Method"] = method->name();
   names["Request"] = ClassName(method->input_type(), method->file());
@@ -154,26 +154,26 @@ Names NamesOf(const MethodDescriptor* method) {
   return names;
 }
 
-const MethodTemplates& TemplatesOf(const MethodDescriptor* method) {
+MethodTemplates const& TemplatesOf(MethodDescriptor const* method) {
   return IsSet(method, kClientStreaming) ? kMethodWithClientStream : kSimpleMethod;
 }
 
 // Prints `text` for each method of the service.
-void PrintMethods(const ServiceDescriptor* service, Printer& out, const char* text) {
+void PrintMethods(ServiceDescriptor const* service, Printer& out, char const* text) {
   for (int i = 0; i < service->method_count(); ++i) out.Print(NamesOf(service->method(i)), text);
 }
 
 // Prints the part of its templates for each method of the service.
-void PrintMethods(const ServiceDescriptor* service, Printer& out,
-                  const char* MethodTemplates::*part) {
+void PrintMethods(ServiceDescriptor const* service, Printer& out,
+                  char const* MethodTemplates::*part) {
   for (int i = 0; i < service->method_count(); ++i) {
-    const MethodDescriptor* method = service->method(i);
+    MethodDescriptor const* method = service->method(i);
     out.Print(NamesOf(method), TemplatesOf(method).*part);
   }
 }
 
-void PrintServiceHeader(const ServiceDescriptor* service, Printer& out) {
-  const Names names = NamesOf(service);
+void PrintServiceHeader(ServiceDescriptor const* service, Printer& out) {
+  Names const names = NamesOf(service);
   out.Print(names, R"(
 class $Service$ {
  public:
@@ -226,8 +226,8 @@ struct $Service$Methods<$Service$Method::$Method$> {
 )");
 }
 
-void PrintServiceSource(const ServiceDescriptor* service, Printer& out) {
-  const Names names = NamesOf(service);
+void PrintServiceSource(ServiceDescriptor const* service, Printer& out) {
+  Names const names = NamesOf(service);
   PrintMethods(service, out, R"(
 ::zyr::rpc::RpcMethod const $Service$::Stub::_rpcmethod_$Method$(
     "$package$",
@@ -275,11 +275,11 @@ $Service$::Service::~Service() = default;
 }
 
 // Only the headers that the requests and responses need, so that a binding depends on nothing else.
-std::set<std::string> IncludesOf(const FileDescriptor* file) {
+std::set<std::string> IncludesOf(FileDescriptor const* file) {
   std::set<std::string> result;
   for (int i = 0; i < file->service_count(); ++i) {
     for (int j = 0; j < file->service(i)->method_count(); ++j) {
-      const MethodDescriptor* method = file->service(i)->method(j);
+      MethodDescriptor const* method = file->service(i)->method(j);
       result.insert(Generated(method->input_type()->file(), ".pb.h"));
       result.insert(Generated(method->output_type()->file(), ".pb.h"));
     }
@@ -287,7 +287,7 @@ std::set<std::string> IncludesOf(const FileDescriptor* file) {
   return result;
 }
 
-void PrintHeader(const FileDescriptor* file, Printer& out) {
+void PrintHeader(FileDescriptor const* file, Printer& out) {
   out.Print(R"(
 #include <boost/intrusive_ptr.hpp>
 #include <boost/shared_ptr.hpp>
@@ -295,7 +295,7 @@ void PrintHeader(const FileDescriptor* file, Printer& out) {
 #include <string>
 
 )");
-  for (const std::string& header : IncludesOf(file)) {
+  for (std::string const& header : IncludesOf(file)) {
     out.Print("#include \"$header$\"\n", "header", header);
   }
   out.Print(R"(#include "zyr/rpc/call_handle.h"
@@ -312,7 +312,7 @@ namespace $namespace$ {
   out.Print("\n}  // namespace $namespace$\n", "namespace", Namespace(file));
 }
 
-void PrintSource(const FileDescriptor* file, Printer& out) {
+void PrintSource(FileDescriptor const* file, Printer& out) {
   out.Print(R"(
 #include <utility>
 
@@ -330,10 +330,10 @@ class ServiceBindings : public CodeGenerator {
  public:
   uint64_t GetSupportedFeatures() const override { return FEATURE_PROTO3_OPTIONAL; }
 
-  bool Generate(const FileDescriptor* file, const std::string&, GeneratorContext* context,
+  bool Generate(FileDescriptor const* file, std::string const&, GeneratorContext* context,
                 std::string*) const override {
     // The services of some files have the schema compiler's own classes.
-    const bool has_bindings = file->service_count() > 0 && !file->options().cc_generic_services();
+    bool const has_bindings = file->service_count() > 0 && !file->options().cc_generic_services();
 
     PrintTo(context->Open(Generated(file, ".rpc.h")), [&](Printer& out) {
       out.Print(
@@ -353,6 +353,6 @@ class ServiceBindings : public CodeGenerator {
 }  // namespace
 
 int main(int argc, char* argv[]) {
-  const ServiceBindings generator;
+  ServiceBindings const generator;
   return google::protobuf::compiler::PluginMain(argc, argv, &generator);
 }

@@ -29,33 +29,33 @@ using google::protobuf::compiler::CodeGenerator;
 using google::protobuf::compiler::GeneratorContext;
 using google::protobuf::io::Printer;
 
-const std::string kFolder = "torvix/zyr/marrowdb/";
-const std::string kPackage = "torvix.zyr.marrowdb";
-const std::string kTables = kFolder + "marrowdb_schema_";
-const std::string kMasks = kFolder + "marrowdb_ops_";
+std::string const kFolder = "torvix/zyr/marrowdb/";
+std::string const kPackage = "torvix.zyr.marrowdb";
+std::string const kTables = kFolder + "marrowdb_schema_";
+std::string const kMasks = kFolder + "marrowdb_ops_";
 
-bool IsTables(const FileDescriptor* file) { return file->name().rfind(kTables, 0) == 0; }
+bool IsTables(FileDescriptor const* file) { return file->name().rfind(kTables, 0) == 0; }
 
 // Stops the build; the message names the record and says what to do.
-[[noreturn]] void Fail(const Descriptor* record, const std::string& problem) {
+[[noreturn]] void Fail(Descriptor const* record, std::string const& problem) {
   throw std::runtime_error(record->file()->name() + ": " + record->name() + " " + problem);
 }
 
 // LogSwitchConfigMsg -> LogSwitchConfigOpMsg: "Op" goes before the last three characters.
-std::string MaskName(const Descriptor* record) {
-  const std::string& name = record->name();
+std::string MaskName(Descriptor const* record) {
+  std::string const& name = record->name();
   if (name.size() < 3) {
     Fail(record, "can't have an operation mask: its name needs three characters or more");
   }
   return name.substr(0, name.size() - 3) + "Op" + name.substr(name.size() - 3);
 }
 
-std::string MaskFile(const FileDescriptor* file) {
+std::string MaskFile(FileDescriptor const* file) {
   return IsTables(file) ? kMasks + file->name().substr(kTables.size()) : file->name();
 }
 
-std::string MaskType(const FieldDescriptor* field) {
-  const Descriptor* record = field->message_type();
+std::string MaskType(FieldDescriptor const* field) {
+  Descriptor const* record = field->message_type();
   if (record == nullptr) return "OpMsg";
   if (!IsTables(record->file()) || record->containing_type() != nullptr) {
     Fail(field->containing_type(), "can't have an operation mask: the type of its field " +
@@ -66,7 +66,7 @@ std::string MaskType(const FieldDescriptor* field) {
   return MaskName(record);
 }
 
-void PrintMasks(const FileDescriptor* file, Printer& out) {
+void PrintMasks(FileDescriptor const* file, Printer& out) {
   out.Print(
       "// Operation masks of the records in\n"
       "// $tables$.\n"
@@ -84,14 +84,14 @@ void PrintMasks(const FileDescriptor* file, Printer& out) {
       "option go_package = \"torvix/zyr/marrowdb/ops\";\n");
 
   for (int i = 0; i < file->message_type_count(); ++i) {
-    const Descriptor* record = file->message_type(i);
+    Descriptor const* record = file->message_type(i);
     out.Print(
         "\n"
         "message $mask$ {\n"
         "  optional OpMsg self = 5001;\n",
         "mask", MaskName(record));
     for (int j = 0; j < record->field_count(); ++j) {
-      const FieldDescriptor* field = record->field(j);
+      FieldDescriptor const* field = record->field(j);
       out.Print("  $label$ $type$ $name$ = $number$;\n",                  //
                 "label", field->is_repeated() ? "repeated" : "optional",  //
                 "type", MaskType(field),                                  //
@@ -103,18 +103,18 @@ void PrintMasks(const FileDescriptor* file, Printer& out) {
 }
 
 // LogSwitchConfigMsg -> OBJECT_TYPE_LOG_SWITCH_CONFIG
-std::string ObjectTypeName(const Descriptor* table) {
+std::string ObjectTypeName(Descriptor const* table) {
   std::string name = table->name();
   if (name.size() > 3 && name.compare(name.size() - 3, 3, "Msg") == 0) name.resize(name.size() - 3);
-  const auto is_upper = [&](size_t i) {
+  auto const is_upper = [&](size_t i) {
     return i < name.size() && std::isupper(static_cast<unsigned char>(name[i])) != 0;
   };
-  const auto is_lower = [&](size_t i) {
+  auto const is_lower = [&](size_t i) {
     return i < name.size() && std::islower(static_cast<unsigned char>(name[i])) != 0;
   };
   std::string result = "OBJECT_TYPE_";
   for (size_t i = 0; i < name.size(); ++i) {
-    const bool starts_word = i > 0 && is_upper(i) && (!is_upper(i - 1) || is_lower(i + 1));
+    bool const starts_word = i > 0 && is_upper(i) && (!is_upper(i - 1) || is_lower(i + 1));
     if (starts_word) result += '_';
     result += static_cast<char>(std::toupper(static_cast<unsigned char>(name[i])));
   }
@@ -122,18 +122,18 @@ std::string ObjectTypeName(const Descriptor* table) {
 }
 
 // The tables by their object_type_id; records that are only parts of tables have none.
-std::map<uint64_t, const Descriptor*> TablesById(const std::vector<const FileDescriptor*>& files) {
-  std::map<uint64_t, const Descriptor*> tables;
-  for (const FileDescriptor* file : files) {
-    const FieldDescriptor* option = file->pool()->FindExtensionByName(kPackage + ".object_type_id");
+std::map<uint64_t, Descriptor const*> TablesById(std::vector<FileDescriptor const*> const& files) {
+  std::map<uint64_t, Descriptor const*> tables;
+  for (FileDescriptor const* file : files) {
+    FieldDescriptor const* option = file->pool()->FindExtensionByName(kPackage + ".object_type_id");
     for (int i = 0; i < file->message_type_count(); ++i) {
-      const Descriptor* record = file->message_type(i);
+      Descriptor const* record = file->message_type(i);
       // This program is built before the option has a class, so the option is unknown here.
-      const auto& options = record->options().unknown_fields();
+      auto const& options = record->options().unknown_fields();
       for (int j = 0; j < options.field_count(); ++j) {
         if (option == nullptr || options.field(j).number() != option->number()) continue;
-        const uint64_t id = options.field(j).varint();
-        const auto [other, is_new] = tables.emplace(id, record);
+        uint64_t const id = options.field(j).varint();
+        auto const [other, is_new] = tables.emplace(id, record);
         if (!is_new) {
           Fail(record, "has the object_type_id " + std::to_string(id) + " of " +
                            other->second->name() + ": give it one of its own");
@@ -144,7 +144,7 @@ std::map<uint64_t, const Descriptor*> TablesById(const std::vector<const FileDes
   return tables;
 }
 
-void PrintObjectTypes(const std::vector<const FileDescriptor*>& files, Printer& out) {
+void PrintObjectTypes(std::vector<FileDescriptor const*> const& files, Printer& out) {
   out.Print(
       "// Derived in the build from the object_type_id of each table of the object store.\n"
       "syntax = \"proto2\";\n"
@@ -155,7 +155,7 @@ void PrintObjectTypes(const std::vector<const FileDescriptor*>& files, Printer& 
       "enum ObjectType {\n"
       "  OBJECT_TYPE_INVALID = 0;\n",
       "package", kPackage);
-  for (const auto& [id, table] : TablesById(files)) {
+  for (auto const& [id, table] : TablesById(files)) {
     out.Print("  $name$ = $id$;\n", "name", ObjectTypeName(table), "id", std::to_string(id));
   }
   out.Print("}\n");
@@ -165,21 +165,21 @@ class StoreTables : public CodeGenerator {
  public:
   uint64_t GetSupportedFeatures() const override { return FEATURE_PROTO3_OPTIONAL; }
 
-  bool GenerateAll(const std::vector<const FileDescriptor*>& files, const std::string&,
+  bool GenerateAll(std::vector<FileDescriptor const*> const& files, std::string const&,
                    GeneratorContext* context, std::string* error) const override {
     try {
-      for (const FileDescriptor* file : files) {
+      for (FileDescriptor const* file : files) {
         PrintTo(context->Open(MaskFile(file)), [&](Printer& out) { PrintMasks(file, out); });
       }
       PrintTo(context->Open(kFolder + "marrowdb_types.proto"),
               [&](Printer& out) { PrintObjectTypes(files, out); });
-    } catch (const std::runtime_error& failure) {
+    } catch (std::runtime_error const& failure) {
       *error = failure.what();
     }
     return error->empty();
   }
 
-  bool Generate(const FileDescriptor*, const std::string&, GeneratorContext*,
+  bool Generate(FileDescriptor const*, std::string const&, GeneratorContext*,
                 std::string*) const override {
     return false;  // never called: what is written depends on all files together
   }
@@ -188,6 +188,6 @@ class StoreTables : public CodeGenerator {
 }  // namespace
 
 int main(int argc, char* argv[]) {
-  const StoreTables generator;
+  StoreTables const generator;
   return google::protobuf::compiler::PluginMain(argc, argv, &generator);
 }

@@ -14,7 +14,7 @@ namespace {
 
 TEST(Records, KeepWhatTheirSchemaDoesNotKnow) {
   // Field 99, and a value of error_code that the enum doesn't declare.
-  const std::string bytes("\x08\x07\x98\x06\x05", 5);
+  std::string const bytes("\x08\x07\x98\x06\x05", 5);
   RpcStatusMsg status;
   ASSERT_TRUE(status.ParseFromString(bytes));
   EXPECT_FALSE(status.has_error_code());
@@ -44,14 +44,14 @@ TEST(Records, RefuseToBeMergedIntoThemselves) {
   IpSubnetAddressMsg subnet;
   subnet.add_ipv4(1);
   EXPECT_THROW(subnet.MergeFrom(subnet), google::protobuf::FatalException);
-  const google::protobuf::Message& same = subnet;
+  google::protobuf::Message const& same = subnet;
   EXPECT_THROW(subnet.MergeFrom(same), google::protobuf::FatalException);
 }
 
 TEST(FieldOptions, TellWhatANumberStandsFor) {
-  const auto& ipv4 = IpAddressMsg::descriptor()->FindFieldByName("ipv4")->options();
+  auto const& ipv4 = IpAddressMsg::descriptor()->FindFieldByName("ipv4")->options();
   EXPECT_EQ(ipv4.GetExtension(uint32_as), UINT32_IPV4);
-  const auto& length = IpPrefixMsg::descriptor()->FindFieldByName("prefix_length")->options();
+  auto const& length = IpPrefixMsg::descriptor()->FindFieldByName("prefix_length")->options();
   EXPECT_EQ(length.GetExtension(uint32_as), UINT32_DEFAULT);
 }
 

@@ -23,14 +23,14 @@ using google::protobuf::FieldDescriptor;
 using google::protobuf::FileDescriptor;
 
 // All messages of the schema files, by full name; those with an object type id are the tables.
-std::map<std::string, const Descriptor*> Records() {
-  const DescriptorPool* pool = DescriptorPool::generated_pool();
+std::map<std::string, Descriptor const*> Records() {
+  DescriptorPool const* pool = DescriptorPool::generated_pool();
   std::vector<std::string> files;
   DescriptorPool::internal_generated_database()->FindAllFileNames(&files);
-  std::map<std::string, const Descriptor*> records;
-  for (const std::string& name : files) {
+  std::map<std::string, Descriptor const*> records;
+  for (std::string const& name : files) {
     if (name.rfind("torvix/zyr/marrowdb/marrowdb_schema_", 0) != 0) continue;
-    const FileDescriptor* file = pool->FindFileByName(name);
+    FileDescriptor const* file = pool->FindFileByName(name);
     for (int i = 0; i < file->message_type_count(); ++i) {
       records.emplace(file->message_type(i)->full_name(), file->message_type(i));
     }
@@ -38,14 +38,14 @@ std::map<std::string, const Descriptor*> Records() {
   return records;
 }
 
-bool IsTable(const Descriptor* record) { return record->options().HasExtension(object_type_id); }
+bool IsTable(Descriptor const* record) { return record->options().HasExtension(object_type_id); }
 
 TEST(Tables, AreComplete) {
   std::set<uint32_t> ids;
-  for (const auto& [name, table] : Records()) {
+  for (auto const& [name, table] : Records()) {
     if (!IsTable(table)) continue;
     SCOPED_TRACE(name);
-    const uint32_t id = table->options().GetExtension(object_type_id);
+    uint32_t const id = table->options().GetExtension(object_type_id);
     EXPECT_TRUE(ids.insert(id).second) << "another table has the id " << id;
     EXPECT_TRUE(ObjectType_IsValid(id));
     EXPECT_NE(table->options().GetExtension(domain), "");
@@ -61,20 +61,20 @@ TEST(Tables, AreComplete) {
 
 TEST(Tables, ReferToTables) {
   // Tables that no schema file declares.
-  const std::set<std::string> outside = {
+  std::set<std::string> const outside = {
       "torvix.zyr.marrowdb.L2VpnSessionMsg",
       "torvix.zyr.marrowdb.LogServiceRouterClusterConfigMsg",
       "torvix.zyr.marrowdb.LogRouterQosProfileConfigMsg",
       "torvix.zyr.marrowdb.LogicalPortApiMsg",
   };
-  const auto records = Records();
-  for (const auto& [name, record] : records) {
+  auto const records = Records();
+  for (auto const& [name, record] : records) {
     for (int i = 0; i < record->field_count(); ++i) {
-      const FieldDescriptor* field = record->field(i);
-      const std::string parent = field->options().GetExtension(parent_key);
+      FieldDescriptor const* field = record->field(i);
+      std::string const parent = field->options().GetExtension(parent_key);
       if (parent.empty() || outside.count(parent) > 0) continue;
       SCOPED_TRACE(field->full_name() + " refers to " + parent);
-      const auto table = records.find(parent);
+      auto const table = records.find(parent);
       ASSERT_NE(table, records.end());
       EXPECT_TRUE(IsTable(table->second));
     }
@@ -83,10 +83,10 @@ TEST(Tables, ReferToTables) {
 
 // A reader drops an object type that it doesn't know, and with it the way to parse the row.
 TEST(Tables, TravelAsTypedObjects) {
-  for (const auto& [name, table] : Records()) {
+  for (auto const& [name, table] : Records()) {
     if (!IsTable(table)) continue;
     SCOPED_TRACE(name);
-    const uint32_t id = table->options().GetExtension(object_type_id);
+    uint32_t const id = table->options().GetExtension(object_type_id);
     TypedObjectMsg sent;
     sent.set_object_type(static_cast<ObjectType>(id));
     sent.set_object_body("row");
@@ -99,11 +99,11 @@ TEST(Tables, TravelAsTypedObjects) {
 }
 
 TEST(Masks, MirrorEveryRecord) {
-  const DescriptorPool* pool = DescriptorPool::generated_pool();
-  for (const auto& [name, record] : Records()) {
+  DescriptorPool const* pool = DescriptorPool::generated_pool();
+  for (auto const& [name, record] : Records()) {
     SCOPED_TRACE(name);
-    const size_t end = name.size() - 3;
-    const Descriptor* mask =
+    size_t const end = name.size() - 3;
+    Descriptor const* mask =
         pool->FindMessageTypeByName(name.substr(0, end) + "Op" + name.substr(end));
     ASSERT_NE(mask, nullptr);
     ASSERT_EQ(mask->field_count(), record->field_count() + 1);

@@ -23,9 +23,9 @@ class Channel : public google::protobuf::RpcChannel {
   explicit Channel(Service* service) : service_(service) {}
   ~Channel() override { ++deleted; }
 
-  void CallMethod(const MethodDescriptor* method, RpcController* controller, const Message* request,
+  void CallMethod(MethodDescriptor const* method, RpcController* controller, Message const* request,
                   Message* response, Closure* done) override {
-    const std::unique_ptr<Message> received(service_->GetRequestPrototype(method).New());
+    std::unique_ptr<Message> const received(service_->GetRequestPrototype(method).New());
     ASSERT_TRUE(received->ParseFromString(request->SerializeAsString()));
     ASSERT_EQ(response->GetDescriptor(), service_->GetResponsePrototype(method).GetDescriptor());
     service_->CallMethod(method, controller, received.get(), response, done);
@@ -42,7 +42,7 @@ class Call : public RpcController, public Closure {
  public:
   void Run() override { ++completed; }
 
-  void SetFailed(const std::string& reason) override { error = reason; }
+  void SetFailed(std::string const& reason) override { error = reason; }
   bool Failed() const override { return !error.empty(); }
   std::string ErrorText() const override { return error; }
   void Reset() override {}
@@ -56,19 +56,19 @@ class Call : public RpcController, public Closure {
 
 class Listener : public MetricsListenerService {
  public:
-  void MetricsUpdate(RpcController*, const MetricsAgentMessage* report, VoidResponse*,
+  void MetricsUpdate(RpcController*, MetricsAgentMessage const* report, VoidResponse*,
                      Closure* done) override {
     heard.push_back("report on " + report->entity_id());
     done->Run();
   }
 
-  void MetricsPackedMsgUpdate(RpcController*, const MetricsPackedData* packed, VoidResponse*,
+  void MetricsPackedMsgUpdate(RpcController*, MetricsPackedData const* packed, VoidResponse*,
                               Closure* done) override {
     heard.push_back("packed " + packed->str_buf());
     done->Run();
   }
 
-  void MetricsBagUpdate(RpcController*, const MetricsAgentMessageBag* bag, VoidResponse*,
+  void MetricsBagUpdate(RpcController*, MetricsAgentMessageBag const* bag, VoidResponse*,
                         Closure* done) override {
     heard.push_back("bag of " + std::to_string(bag->entity_msg_size()));
     done->Run();
@@ -80,7 +80,7 @@ class Listener : public MetricsListenerService {
 // Listens to single reports only.
 class ReportListener : public MetricsListenerService {
  public:
-  void MetricsUpdate(RpcController*, const MetricsAgentMessage*, VoidResponse*,
+  void MetricsUpdate(RpcController*, MetricsAgentMessage const*, VoidResponse*,
                      Closure* done) override {
     done->Run();
   }
@@ -102,7 +102,7 @@ TEST(MetricsListener, HearsReportsOfEveryForm) {
   Call call;
   VoidResponse response;
 
-  const MetricsAgentMessage report = Report();
+  MetricsAgentMessage const report = Report();
   stub.MetricsUpdate(&call, &report, &response, &call);
 
   MetricsPackedData packed;
@@ -127,7 +127,7 @@ TEST(MetricsListener, FailsAMethodThatItDoesNotImplement) {
   Call call;
   VoidResponse response;
 
-  const MetricsAgentMessageBag bag;
+  MetricsAgentMessageBag const bag;
   stub.MetricsBagUpdate(&call, &bag, &response, &call);
 
   EXPECT_EQ(call.ErrorText(), "Method MetricsBagUpdate() not implemented.");
