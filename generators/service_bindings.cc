@@ -328,8 +328,6 @@ namespace $namespace$ {
 
 class ServiceBindings : public CodeGenerator {
  public:
-  uint64_t GetSupportedFeatures() const override { return FEATURE_PROTO3_OPTIONAL; }
-
   bool Generate(FileDescriptor const* file, std::string const&, GeneratorContext* context,
                 std::string*) const override {
     // The services of some files have the schema compiler's own classes.

@@ -1,9 +1,9 @@
-// Writes the schema files that follow from the tables of the object store:
+// Writes the schema files that follow from the tables of the object store.
 //
-// - marrowdb_ops_<name>.proto for each marrowdb_schema_<name>.proto: the operation masks. A mask
-// has
-//   the fields of its record, each with an operation step in place of the value.
-// - marrowdb_types.proto: the object types, one for each table.
+// For each marrowdb_schema_<name>.proto there is a marrowdb_ops_<name>.proto with the operation
+// masks. A mask has the fields of its record, each with an operation step in place of the value.
+//
+// The object types, one for each table, are in marrowdb_types.proto.
 
 #include <google/protobuf/compiler/code_generator.h>
 #include <google/protobuf/compiler/plugin.h>
@@ -163,8 +163,6 @@ void PrintObjectTypes(std::vector<FileDescriptor const*> const& files, Printer& 
 
 class StoreTables : public CodeGenerator {
  public:
-  uint64_t GetSupportedFeatures() const override { return FEATURE_PROTO3_OPTIONAL; }
-
   bool GenerateAll(std::vector<FileDescriptor const*> const& files, std::string const&,
                    GeneratorContext* context, std::string* error) const override {
     try {
