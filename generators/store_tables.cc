@@ -14,6 +14,7 @@
 
 #include <cctype>
 #include <map>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -25,6 +26,8 @@ namespace {
 using google::protobuf::Descriptor;
 using google::protobuf::FieldDescriptor;
 using google::protobuf::FileDescriptor;
+using google::protobuf::UnknownField;
+using google::protobuf::UnknownFieldSet;
 using google::protobuf::compiler::CodeGenerator;
 using google::protobuf::compiler::GeneratorContext;
 using google::protobuf::io::Printer;
@@ -41,13 +44,19 @@ bool IsTables(FileDescriptor const* file) { return file->name().rfind(kTables, 0
   throw std::runtime_error(record->file()->name() + ": " + record->name() + " " + problem);
 }
 
-// LogSwitchConfigMsg -> LogSwitchConfigOpMsg: "Op" goes before the last three characters.
-std::string MaskName(Descriptor const* record) {
+// LogSwitchConfigMsg -> LogSwitchConfig
+std::string Stem(Descriptor const* record) {
   std::string const& name = record->name();
-  if (name.size() < 3) {
-    Fail(record, "can't have an operation mask: its name needs three characters or more");
+  if (name.size() <= 3 || name.compare(name.size() - 3, 3, "Msg") != 0) {
+    Fail(record, "can't have an operation mask: end its name in Msg");
   }
-  return name.substr(0, name.size() - 3) + "Op" + name.substr(name.size() - 3);
+  return name.substr(0, name.size() - 3);
+}
+
+// LogSwitchConfigMsg -> LogSwitchConfigOpMsg
+std::string MaskName(Descriptor const* record) {
+  if (record->name() == "vnidInfo") return "vnidIOpnfo";  // peers know this one
+  return Stem(record) + "OpMsg";
 }
 
 std::string MaskFile(FileDescriptor const* file) {
@@ -104,8 +113,7 @@ void PrintMasks(FileDescriptor const* file, Printer& out) {
 
 // LogSwitchConfigMsg -> OBJECT_TYPE_LOG_SWITCH_CONFIG
 std::string ObjectTypeName(Descriptor const* table) {
-  std::string name = table->name();
-  if (name.size() > 3 && name.compare(name.size() - 3, 3, "Msg") == 0) name.resize(name.size() - 3);
+  std::string const name = Stem(table);
   auto const is_upper = [&](size_t i) {
     return i < name.size() && std::isupper(static_cast<unsigned char>(name[i])) != 0;
   };
@@ -121,22 +129,47 @@ std::string ObjectTypeName(Descriptor const* table) {
   return result;
 }
 
+// What `file`, or a record of it, sets an option of the store to. This program is built before the
+// options have classes, so they are unknown fields here.
+std::vector<UnknownField> Values(FileDescriptor const* file, UnknownFieldSet const& options,
+                                 std::string const& name) {
+  std::vector<UnknownField> values;
+  FieldDescriptor const* option = file->pool()->FindExtensionByName(kPackage + "." + name);
+  for (int i = 0; option != nullptr && i < options.field_count(); ++i) {
+    if (options.field(i).number() == option->number()) values.push_back(options.field(i));
+  }
+  return values;
+}
+
+// The object_type_ids of tables that are gone. Old rows still have them.
+std::set<uint64_t> RetiredIds(std::vector<FileDescriptor const*> const& files) {
+  std::set<uint64_t> retired;
+  for (FileDescriptor const* file : files) {
+    for (UnknownField const& value :
+         Values(file, file->options().unknown_fields(), "deprecated_object_type_id")) {
+      UnknownFieldSet ids;
+      ids.ParseFromString(value.length_delimited());
+      for (int i = 0; i < ids.field_count(); ++i) retired.insert(ids.field(i).varint());
+    }
+  }
+  return retired;
+}
+
 // The tables by their object_type_id; records that are only parts of tables have none.
 std::map<uint64_t, Descriptor const*> TablesById(std::vector<FileDescriptor const*> const& files) {
+  std::set<uint64_t> const retired = RetiredIds(files);
   std::map<uint64_t, Descriptor const*> tables;
   for (FileDescriptor const* file : files) {
-    FieldDescriptor const* option = file->pool()->FindExtensionByName(kPackage + ".object_type_id");
     for (int i = 0; i < file->message_type_count(); ++i) {
       Descriptor const* record = file->message_type(i);
-      // This program is built before the option has a class, so the option is unknown here.
-      auto const& options = record->options().unknown_fields();
-      for (int j = 0; j < options.field_count(); ++j) {
-        if (option == nullptr || options.field(j).number() != option->number()) continue;
-        uint64_t const id = options.field(j).varint();
+      for (UnknownField const& value :
+           Values(file, record->options().unknown_fields(), "object_type_id")) {
+        uint64_t const id = value.varint();
         auto const [other, is_new] = tables.emplace(id, record);
-        if (!is_new) {
+        if (!is_new || retired.count(id) > 0) {
           Fail(record, "has the object_type_id " + std::to_string(id) + " of " +
-                           other->second->name() + ": give it one of its own");
+                           (is_new ? "a table that is gone" : other->second->name()) +
+                           ": give it one of its own");
         }
       }
     }
