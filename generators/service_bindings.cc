@@ -326,10 +326,29 @@ namespace $namespace$ {
   out.Print("\n}  // namespace $namespace$\n", "namespace", Namespace(file));
 }
 
+// A method that is to stream by the schema language's own keyword, or null. The bindings follow the
+// options, so it wouldn't.
+MethodDescriptor const* FindStreamKeyword(FileDescriptor const* file) {
+  for (int i = 0; i < file->service_count(); ++i) {
+    for (int j = 0; j < file->service(i)->method_count(); ++j) {
+      MethodDescriptor const* method = file->service(i)->method(j);
+      if (method->client_streaming() || method->server_streaming()) return method;
+    }
+  }
+  return nullptr;
+}
+
 class ServiceBindings : public CodeGenerator {
  public:
   bool Generate(FileDescriptor const* file, std::string const&, GeneratorContext* context,
-                std::string*) const override {
+                std::string* error) const override {
+    if (MethodDescriptor const* method = FindStreamKeyword(file)) {
+      *error = method->full_name() +
+               " has the keyword stream: set the options client_streaming and server_streaming of "
+               "torvix/zyr/rpc/service_options.proto instead";
+      return false;
+    }
+
     // The services of some files have the schema compiler's own classes.
     bool const has_bindings = file->service_count() > 0 && !file->options().cc_generic_services();
 
