@@ -1,0 +1,79 @@
+// Compares the schema files, committed or not, with all that earlier commits declared to peers.
+
+#include <gtest/gtest.h>
+#include <stdio.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "promises.h"
+
+namespace {
+
+std::string const kRoot = ROOT;
+std::string const kBrokenOnPurpose = "tests/promises/broken_on_purpose.txt";
+
+std::string Read(std::filesystem::path const& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::vector<std::string> CurrentSchemas() {
+  std::vector<std::string> schemas;
+  for (char const* folder : {"/proto", "/platform/proto"}) {
+    for (auto const& entry : std::filesystem::recursive_directory_iterator(kRoot + folder)) {
+      if (entry.path().extension() == ".proto") schemas.push_back(Read(entry));
+    }
+  }
+  return schemas;
+}
+
+// Every version that led to the current commit, the oldest first. None without git or a history.
+std::vector<std::string> EarlierSchemas() {
+  // The checkout may belong to another user, as it does on build machines.
+  std::string const git = "git -C '" + kRoot + "' -c safe.directory='*' ";
+  std::string const command =
+      git +
+      "rev-list --objects --topo-order --reverse --full-history HEAD -- proto platform/proto | " +
+      git + "cat-file --batch='%(objectsize) %(rest)'";
+  std::string output;
+  FILE* const pipe = popen(command.c_str(), "r");
+  char buffer[65536];
+  while (size_t const size = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, size);
+  pclose(pipe);
+
+  std::vector<std::string> schemas;
+  std::istringstream objects(output);
+  std::string path;
+  for (size_t size; objects >> size && std::getline(objects, path);) {
+    std::string content(size, '\0');
+    objects.read(content.data(), size);
+    if (std::filesystem::path(path).extension() == ".proto") schemas.push_back(content);
+  }
+  return schemas;
+}
+
+TEST(SchemaFiles, KeepWhatTheyPromisedToPeers) {
+  std::vector<std::string> const earlier = EarlierSchemas();
+  if (earlier.empty()) GTEST_SKIP() << "There is no git history to compare the schema files with.";
+
+  std::string const meant = "\n" + Read(kRoot + "/" + kBrokenOnPurpose);
+  std::string broken;
+  for (std::string const& line : BrokenPromises(earlier, CurrentSchemas())) {
+    if (meant.find("\n" + line + ": ") == std::string::npos) broken += "  " + line + "\n";
+  }
+  if (!broken.empty()) {
+    FAIL() << "Peers know these otherwise, and would lose or misread them:\n\n"
+           << broken << "\n"
+           << "Put them back, and give what is new a name and a number that were never used.\n"
+           << "If no peer can know them yet, amend the commit that declared them.\n"
+           << "If a change is meant all the same, add its line and the reason to\n"
+           << kBrokenOnPurpose << ".\n";
+  }
+}
+
+}  // namespace

@@ -1,0 +1,180 @@
+#include "promises.h"
+
+#include <google/protobuf/compiler/parser.h>
+#include <google/protobuf/descriptor.h>
+#include <google/protobuf/descriptor.pb.h>
+#include <google/protobuf/io/tokenizer.h>
+#include <google/protobuf/io/zero_copy_stream_impl_lite.h>
+
+#include <map>
+
+namespace {
+
+using google::protobuf::DescriptorProto;
+using google::protobuf::EnumDescriptorProto;
+using google::protobuf::FieldDescriptor;
+using google::protobuf::FieldDescriptorProto;
+using google::protobuf::FileDescriptorProto;
+using google::protobuf::MethodDescriptorProto;
+using google::protobuf::ServiceDescriptorProto;
+
+FileDescriptorProto Parse(std::string const& schema) {
+  struct : google::protobuf::io::ErrorCollector {
+    void AddError(int, google::protobuf::io::ColumnNumber, std::string const&) override {}
+  } ignored;  // the build reports errors
+  google::protobuf::io::ArrayInputStream input(schema.data(), static_cast<int>(schema.size()));
+  google::protobuf::io::Tokenizer tokenizer(&input, &ignored);
+  FileDescriptorProto file;
+  google::protobuf::compiler::Parser().Parse(&tokenizer, &file);
+  return file;
+}
+
+std::string Package(FileDescriptorProto const& file) {
+  return file.has_package() ? "." + file.package() : "";
+}
+
+// What an option is set to, or nothing.
+template <typename Options>
+std::string Option(Options const& options, std::string const& name) {
+  for (auto const& option : options.uninterpreted_option()) {
+    std::string const& written = option.name(0).name_part();  // with or without its package
+    if (written.substr(written.rfind('.') + 1) != name) continue;
+    return option.has_identifier_value() ? option.identifier_value()
+                                         : std::to_string(option.positive_int_value());
+  }
+  return "";
+}
+
+struct Promise {
+  std::string text;    // "optional fixed64 = 1"
+  std::string number;  // "1 of .torvix.zyr.UuidMsg", which nothing else may take; or nothing
+};
+
+// What schema files promise. Each is read without its imports, so they can come from any number of
+// commits; of several promises about the same name, the first one counts. Full names start with a
+// dot, as in the schema compiler.
+class Promises {
+ public:
+  explicit Promises(std::vector<std::string> const& schemas) {
+    std::vector<FileDescriptorProto> files;
+    for (std::string const& schema : schemas) files.push_back(Parse(schema));
+    // All types come first: fields and methods name them.
+    for (FileDescriptorProto const& file : files) {
+      AddTypes(Package(file), file.message_type(), file.enum_type());
+    }
+    for (FileDescriptorProto const& file : files) {
+      AddFields(Package(file), file.extension());
+      for (DescriptorProto const& message : file.message_type()) AddMessage(Package(file), message);
+      for (auto const& service : file.service()) AddService(Package(file), service);
+    }
+  }
+
+  std::map<std::string, Promise> const& by_name() const { return by_name_; }
+
+  // The name of what has a number; empty if nothing has it.
+  std::string Holder(std::string const& number) const {
+    auto const holder = holders_.find(number);
+    return holder == holders_.end() ? "" : holder->second;
+  }
+
+ private:
+  void Add(std::string const& name, std::string const& text, std::string const& number = "") {
+    by_name_.insert({name, {text, number}});
+    if (!number.empty()) holders_.insert({number, name});
+  }
+
+  template <typename Messages, typename Enums>
+  void AddTypes(std::string const& scope, Messages const& messages, Enums const& enums) {
+    for (DescriptorProto const& message : messages) {
+      std::string const name = scope + "." + message.name();
+      Add(name, "message");
+      AddTypes(name, message.nested_type(), message.enum_type());
+    }
+    for (EnumDescriptorProto const& type : enums) {
+      std::string const name = scope + "." + type.name();
+      Add(name, "enum");
+      for (auto const& value : type.value()) {
+        std::string const number = std::to_string(value.number());
+        Add(name + "." + value.name(), number, number + " of " + name);
+      }
+    }
+  }
+
+  void AddMessage(std::string const& scope, DescriptorProto const& message) {
+    std::string const name = scope + "." + message.name();
+    std::string const id = Option(message.options(), "object_type_id");
+    if (!id.empty()) Add(name + ".object_type_id", id, id + " of the tables");
+    AddFields(name, message.field());
+    AddFields(name, message.extension());
+    for (DescriptorProto const& nested : message.nested_type()) AddMessage(name, nested);
+  }
+
+  template <typename Fields>
+  void AddFields(std::string const& scope, Fields const& fields) {
+    static char const* const kLabels[] = {"", "optional ", "required ", "repeated "};
+    for (FieldDescriptorProto const& field : fields) {
+      std::string const type =
+          field.has_type_name()
+              ? TypeName(field.type_name(), scope)
+              : FieldDescriptor::TypeName(static_cast<FieldDescriptor::Type>(field.type()));
+      std::string const number = std::to_string(field.number());
+      std::string const message = field.has_extendee() ? TypeName(field.extendee(), scope) : scope;
+      Add(scope + "." + field.name(), kLabels[field.label()] + type + " = " + number,
+          number + " of " + message);
+    }
+  }
+
+  void AddService(std::string const& scope, ServiceDescriptorProto const& service) {
+    std::string const name = scope + "." + service.name();
+    Add(name, "service");
+    for (MethodDescriptorProto const& method : service.method()) {
+      auto const end = [&](std::string const& type, std::string const& streaming) {
+        bool const is_stream = Option(method.options(), streaming) == "true";
+        return (is_stream ? "(stream " : "(") + TypeName(type, name) + ")";
+      };
+      Add(name + "." + method.name(), end(method.input_type(), "client_streaming") + " returns " +
+                                          end(method.output_type(), "server_streaming"));
+    }
+  }
+
+  // The full name of a type that a declaration in `scope` names.
+  std::string TypeName(std::string const& type, std::string scope) const {
+    if (type[0] == '.') return type;
+    while (!scope.empty() && by_name_.count(scope + "." + type) == 0) {
+      scope.resize(scope.rfind('.'));
+    }
+    return scope + "." + type;
+  }
+
+  std::map<std::string, Promise> by_name_;
+  std::map<std::string, std::string> holders_;  // names by number
+};
+
+}  // namespace
+
+std::vector<std::string> BrokenPromises(std::vector<std::string> const& earlier,
+                                        std::vector<std::string> const& now) {
+  Promises const made(earlier);
+  Promises const kept(now);
+  std::vector<std::string> broken;
+  for (auto const& [name, promise] : made.by_name()) {
+    // What took another's number was never promised anything.
+    if (!promise.number.empty() && made.Holder(promise.number) != name) continue;
+    auto const found = kept.by_name().find(name);
+    bool const is_gone = found == kept.by_name().end();
+    if (!is_gone && found->second.text == promise.text) continue;
+
+    std::string line = name.substr(1) + ": " + promise.text + ", now ";
+    line += is_gone ? "gone" : found->second.text;
+    std::string const heir = kept.Holder(promise.number);
+    if (!heir.empty() && heir != name) {
+      line += ", and its number stands for " + heir.substr(1) + ": " + kept.by_name().at(heir).text;
+    } else if (is_gone) {
+      // One line says that a message is gone, with all that is in it.
+      std::string const outer = name.substr(0, name.rfind('.'));
+      if (made.by_name().count(outer) > 0 && kept.by_name().count(outer) == 0) continue;
+    }
+    broken.push_back(line);
+  }
+  return broken;
+}
