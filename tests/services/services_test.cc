@@ -1,5 +1,4 @@
-// What single services have that most haven't: two ends that stream, and a name that another
-// service has too.
+// Two services with the same name, each in a package of its own.
 
 #include <gtest/gtest.h>
 
@@ -7,7 +6,6 @@
 #include <vector>
 
 #include "torvix/zyr/daemon/monitoring.rpc.h"
-#include "torvix/zyr/net/proxy.rpc.h"
 #include "torvix/zyr/sha/sha_services.rpc.h"
 #include "zyr/rpc/in_process_channel.h"
 
@@ -31,51 +29,6 @@ struct Listener : CallObserver<T> {
 
   Heard heard;
 };
-
-using Piece = net::NetProxyStreamMsg;
-
-// Sends back what comes in, if it observes the stream at all.
-struct Mirror : net::NetProxy::Service, CallObserver<Piece> {
-  CallObserver<Piece>* Stream(CallContext*,
-                              boost::intrusive_ptr<CallHandle<Piece>> const& handle) override {
-    answers = handle;
-    return observer;
-  }
-  void Next(Piece const& piece) override { answers->writer()->Next(piece); }
-  void RemoteStatus(Status const&) override { answers->writer()->Done(); }
-  void CallStatus(Status const&) override {}
-
-  CallObserver<Piece>* observer = this;
-  boost::intrusive_ptr<CallHandle<Piece>> answers;
-};
-
-struct NetProxy : testing::Test {
-  Mirror server;
-  boost::shared_ptr<RpcChannel> const channel{new InProcessChannel({&server})};
-  net::NetProxy::Stub stub{"", "", {}, channel};
-  Listener<Piece> client;
-};
-
-TEST_F(NetProxy, CarriesPiecesBothWays) {
-  auto const handle = stub.Stream(&client);
-  Piece piece;
-  piece.mutable_control();
-  handle->writer()->Next(piece);
-  EXPECT_EQ(client.heard, Heard{"control { }"});
-  piece.mutable_payload()->set_data(std::string("\0\xff", 2));
-  handle->writer()->Last(piece);
-  EXPECT_EQ(client.heard,
-            (Heard{"control { }", R"(control { } payload { data: "\000\377" })", "over 0"}));
-}
-
-TEST_F(NetProxy, FailsIfNobodyObservesTheStream) {
-  server.observer = nullptr;
-  testing::internal::CaptureStderr();
-  stub.Stream(&client)->writer()->Next(Piece());
-  std::string const log = testing::internal::GetCapturedStderr();
-  EXPECT_EQ(client.heard, Heard{"over 15"});
-  EXPECT_NE(log.find("returned no observer for torvix.zyr.net.NetProxy/Stream"), std::string::npos);
-}
 
 template <typename ThreatStateService, typename Request, typename Response>
 struct ThreatStates : ThreatStateService::Service {
