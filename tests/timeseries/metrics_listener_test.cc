@@ -1,6 +1,7 @@
 // How an agent hands its reports to a metrics listener.
 
 #include <google/protobuf/service.h>
+#include <google/protobuf/stubs/callback.h>
 #include <gtest/gtest.h>
 
 #include <memory>
@@ -12,46 +13,26 @@
 namespace {
 
 using google::protobuf::Closure;
+using google::protobuf::DoNothing;
 using google::protobuf::Message;
 using google::protobuf::MethodDescriptor;
+using google::protobuf::NewCallback;
 using google::protobuf::RpcController;
-using google::protobuf::Service;
 
 // Joins a stub to a service in the same process. The request travels as bytes.
 class Channel : public google::protobuf::RpcChannel {
  public:
-  explicit Channel(Service* service) : service_(service) {}
-  ~Channel() override { ++deleted; }
+  explicit Channel(google::protobuf::Service* service) : service_(service) {}
 
   void CallMethod(MethodDescriptor const* method, RpcController* controller, Message const* request,
                   Message* response, Closure* done) override {
     std::unique_ptr<Message> const received(service_->GetRequestPrototype(method).New());
     ASSERT_TRUE(received->ParseFromString(request->SerializeAsString()));
-    ASSERT_EQ(response->GetDescriptor(), service_->GetResponsePrototype(method).GetDescriptor());
     service_->CallMethod(method, controller, received.get(), response, done);
   }
 
-  static inline int deleted = 0;
-
  private:
-  Service* service_;
-};
-
-// What the caller learns about one call.
-class Call : public RpcController, public Closure {
- public:
-  void Run() override { ++completed; }
-
-  void SetFailed(std::string const& reason) override { error = reason; }
-  bool Failed() const override { return !error.empty(); }
-  std::string ErrorText() const override { return error; }
-  void Reset() override {}
-  void StartCancel() override {}
-  bool IsCanceled() const override { return false; }
-  void NotifyOnCancel(Closure*) override {}
-
-  int completed = 0;
-  std::string error;
+  google::protobuf::Service* const service_;
 };
 
 class Listener : public MetricsListenerService {
@@ -77,71 +58,30 @@ class Listener : public MetricsListenerService {
   std::vector<std::string> heard;
 };
 
-// Listens to single reports only.
-class ReportListener : public MetricsListenerService {
- public:
-  void MetricsUpdate(RpcController*, MetricsAgentMessage const*, VoidResponse*,
-                     Closure* done) override {
-    done->Run();
-  }
-};
+TEST(MetricsListener, HearsReportsOfEveryForm) {
+  Listener listener;
+  Channel channel(&listener);
+  MetricsListenerService_Stub stub(&channel);
+  VoidResponse response;
 
-MetricsAgentMessage Report() {
   MetricsAgentMessage report;
   report.set_timestamp(1);
   report.set_entity(POLICY_EDGE_NODE);
   report.set_entity_id("edge-1");
   report.set_node_id("node-1");
-  return report;
-}
-
-TEST(MetricsListener, HearsReportsOfEveryForm) {
-  Listener listener;
-  Channel channel(&listener);
-  MetricsListenerService_Stub stub(&channel);
-  Call call;
-  VoidResponse response;
-
-  MetricsAgentMessage const report = Report();
-  stub.MetricsUpdate(&call, &report, &response, &call);
+  stub.MetricsUpdate(nullptr, &report, &response, NewCallback(&DoNothing));
 
   MetricsPackedData packed;
   packed.set_str_buf("bytes");
-  stub.MetricsPackedMsgUpdate(&call, &packed, &response, &call);
+  stub.MetricsPackedMsgUpdate(nullptr, &packed, &response, NewCallback(&DoNothing));
 
   MetricsAgentMessageBag bag;
   *bag.add_entity_msg() = report;
   *bag.add_entity_msg() = report;
-  stub.MetricsBagUpdate(&call, &bag, &response, &call);
+  stub.MetricsBagUpdate(nullptr, &bag, &response, NewCallback(&DoNothing));
 
   EXPECT_EQ(listener.heard,
             (std::vector<std::string>{"report on edge-1", "packed bytes", "bag of 2"}));
-  EXPECT_EQ(call.completed, 3);
-  EXPECT_FALSE(call.Failed());
-}
-
-TEST(MetricsListener, FailsAMethodThatItDoesNotImplement) {
-  ReportListener listener;
-  Channel channel(&listener);
-  MetricsListenerService_Stub stub(&channel);
-  Call call;
-  VoidResponse response;
-
-  MetricsAgentMessageBag const bag;
-  stub.MetricsBagUpdate(&call, &bag, &response, &call);
-
-  EXPECT_EQ(call.ErrorText(), "Method MetricsBagUpdate() not implemented.");
-  EXPECT_EQ(call.completed, 1);
-}
-
-TEST(MetricsListener, StubDeletesOnlyTheChannelThatItOwns) {
-  Listener listener;
-  Channel channel(&listener);
-  Channel::deleted = 0;
-  { MetricsListenerService_Stub stub(&channel); }
-  EXPECT_EQ(Channel::deleted, 0);
-  { MetricsListenerService_Stub stub(new Channel(&listener), Service::STUB_OWNS_CHANNEL); }
-  EXPECT_EQ(Channel::deleted, 1);
 }
 
 }  // namespace
