@@ -71,5 +71,6 @@ zyr_generate(zyr_store_schemas "${tables}" ${ZYR_DERIVED_SCHEMAS} "${derived}" s
 
 list(TRANSFORM derived PREPEND ${ZYR_DERIVED_SCHEMAS}/ OUTPUT_VARIABLE derived_files)
 list(APPEND ZYR_SCHEMA_FILES ${derived_files})
-zyr_generate_code(zyr_code "${schemas};${derived}" ${ZYR_GENERATED})
+set(ZYR_SCHEMAS ${schemas} ${derived})
+zyr_generate_code(zyr_code "${ZYR_SCHEMAS}" ${ZYR_GENERATED})
 add_dependencies(zyr_code zyr_store_schemas)
