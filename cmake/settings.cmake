@@ -12,6 +12,7 @@ set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 set(CMAKE_INSTALL_RPATH $ORIGIN)
 
 include(GNUInstallDirs)
+find_package(Boost REQUIRED)
 find_package(Protobuf REQUIRED)
 
 # Code that people write here compiles without a warning. Generated code is exempt.
