@@ -5,6 +5,9 @@ include(CMakePackageConfigHelpers)
 set(ZYR_INSTALLED_PACKAGE ${CMAKE_INSTALL_LIBDIR}/cmake/zyr)
 set(ZYR_INSTALLED_SCHEMAS ${CMAKE_INSTALL_DATADIR}/zyr/proto)
 
+# The first thing that an installation does.
+install(SCRIPT ${PROJECT_BINARY_DIR}/check_build.cmake)
+
 function(zyr_install_library name)
   install(TARGETS ${name} EXPORT zyr LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
   set_property(GLOBAL APPEND PROPERTY ZYR_LIBRARIES ${name})
@@ -20,6 +23,12 @@ function(zyr_install_schema schema)
 endfunction()
 
 function(zyr_install_package)
+  get_property(libraries GLOBAL PROPERTY ZYR_LIBRARIES)
+  list(TRANSFORM libraries REPLACE "(.+)" "$<TARGET_FILE:\\1>")
+  configure_file(cmake/check_build.cmake.in check_build.cmake.in @ONLY)
+  file(GENERATE OUTPUT ${PROJECT_BINARY_DIR}/check_build.cmake
+    INPUT ${PROJECT_BINARY_DIR}/check_build.cmake.in)
+
   install(EXPORT zyr NAMESPACE zyr:: FILE zyr-targets.cmake DESTINATION ${ZYR_INSTALLED_PACKAGE})
   configure_package_config_file(cmake/zyr-config.cmake.in ${PROJECT_BINARY_DIR}/zyr-config.cmake
     INSTALL_DESTINATION ${ZYR_INSTALLED_PACKAGE}
