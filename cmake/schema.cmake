@@ -55,7 +55,7 @@ function(zyr_generate_code name schemas folder)
     list(TRANSFORM schemas REPLACE "\\.proto$" ${ending} OUTPUT_VARIABLE code)
     list(APPEND files ${code})
   endforeach()
-  zyr_generate(${name} "${schemas}" ${folder} "${files}" cpp registration service_bindings)
+  zyr_generate(${name} "${schemas}" ${folder} "${files}" cpp class_additions service_bindings)
 endfunction()
 
 zyr_find_schemas(schemas)

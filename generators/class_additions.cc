@@ -1,9 +1,9 @@
-// Adds two things to the classes that the schema compiler generates:
+// Adds two things to the classes that the schema compiler generates.
 //
-// - the registration function of each schema file, which other libraries and loaders call by name;
-// - a check that stops a message from being merged into itself. The generated code has that check
-// in
-//   debug builds only; without it, merging a repeated field into itself corrupts memory.
+// The registration function of each schema file: other libraries and loaders call it by name.
+//
+// A check that stops a message from being merged into itself: without it, merging a repeated field
+// into itself corrupts memory. The generated code checks that in debug builds only.
 
 #include <google/protobuf/compiler/code_generator.h>
 #include <google/protobuf/compiler/plugin.h>
@@ -24,10 +24,10 @@ using google::protobuf::compiler::GeneratorContext;
 using google::protobuf::io::Printer;
 
 // "core_types.proto" as the compiler spells it in identifiers: "core_5ftypes_2eproto".
-std::string Identifier(const std::string& path) {
-  static const char* const kHex = "0123456789abcdef";
+std::string Identifier(std::string const& path) {
+  static char const* const kHex = "0123456789abcdef";
   std::string result;
-  for (const unsigned char c : path) {
+  for (unsigned char const c : path) {
     if (std::isalnum(c)) {
       result += static_cast<char>(c);
     } else {
@@ -37,11 +37,9 @@ std::string Identifier(const std::string& path) {
   return result;
 }
 
-class Registration : public CodeGenerator {
+class ClassAdditions : public CodeGenerator {
  public:
-  uint64_t GetSupportedFeatures() const override { return FEATURE_PROTO3_OPTIONAL; }
-
-  bool Generate(const FileDescriptor* file, const std::string&, GeneratorContext* context,
+  bool Generate(FileDescriptor const* file, std::string const&, GeneratorContext* context,
                 std::string*) const override {
     const std::string classes = file->name().substr(0, file->name().rfind('.')) + ".pb";
     const std::string identifier = Identifier(file->name());
@@ -68,8 +66,8 @@ class Registration : public CodeGenerator {
   }
 
  private:
-  static void CheckMerge(const Descriptor* message, GeneratorContext* context,
-                         const std::string& source) {
+  static void CheckMerge(Descriptor const* message, GeneratorContext* context,
+                         std::string const& source) {
     // A message without fields has nothing to merge, and no code of its own to do it.
     if (message->field_count() + message->extension_range_count() > 0) {
       PrintTo(
@@ -85,6 +83,6 @@ class Registration : public CodeGenerator {
 }  // namespace
 
 int main(int argc, char* argv[]) {
-  const Registration generator;
+  const ClassAdditions generator;
   return google::protobuf::compiler::PluginMain(argc, argv, &generator);
 }
