@@ -15,8 +15,8 @@ namespace {
 
 using Libraries = std::vector<std::string>;
 
-bool Load(const Libraries& libraries) {
-  for (const std::string& library : libraries) {
+bool Load(Libraries const& libraries) {
+  for (std::string const& library : libraries) {
     for (int time = 0; time < 2; ++time) {
       void* handle = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
       if (handle == nullptr) {
@@ -30,7 +30,7 @@ bool Load(const Libraries& libraries) {
 }
 
 // This program links nothing of the product, so a child of it starts clean.
-bool LoadInNewProcess(const Libraries& libraries) {
+bool LoadInNewProcess(Libraries const& libraries) {
   const pid_t child = fork();
   if (child == 0) _exit(Load(libraries) ? 0 : 1);
   int status = -1;
@@ -45,20 +45,20 @@ int main(int argc, char* argv[]) {
     return 2;
   }
   Libraries libraries;
-  for (const auto& entry : std::filesystem::directory_iterator(argv[1])) {
+  for (auto const& entry : std::filesystem::directory_iterator(argv[1])) {
     if (entry.path().extension() == ".so") libraries.push_back(entry.path());
   }
   std::sort(libraries.begin(), libraries.end());
 
   int failures = libraries.empty() ? 1 : 0;
-  for (const std::string& library : libraries) {
+  for (std::string const& library : libraries) {
     if (!LoadInNewProcess({library})) {
       std::cerr << library << " doesn't load alone\n";
       ++failures;
     }
   }
   const Libraries backwards(libraries.rbegin(), libraries.rend());
-  for (const Libraries& all : {libraries, backwards}) {
+  for (Libraries const& all : {libraries, backwards}) {
     if (!LoadInNewProcess(all)) {
       std::cerr << "The libraries don't load together, from " << all.front() << " on\n";
       ++failures;
