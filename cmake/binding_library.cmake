@@ -6,12 +6,8 @@
 # It links the library of the schema file, which brings those of its imports. What it loads are only the
 # ones with the requests and responses.
 function(zyr_binding_library name)
-  list(TRANSFORM ARGN REPLACE "(.+)\\.proto$" "${ZYR_GENERATED}/\\1.rpc.cc" OUTPUT_VARIABLE sources)
-  add_library(${name} SHARED ${sources})
-  add_dependencies(${name} zyr_code)
-  add_library(zyr::${name} ALIAS ${name})
-  target_compile_options(${name} PRIVATE ${ZYR_GENERATED_OPTIONS})
-  target_link_libraries(${name} PUBLIC zyr::platform PRIVATE $<BUILD_INTERFACE:zyr_shared>)
+  zyr_generated_library(${name} .rpc.cc ${ARGN})
+  target_link_libraries(${name} PUBLIC zyr::platform)
 
   foreach(schema IN LISTS ARGN)
     zyr_schema_target(${schema} messages)

@@ -7,12 +7,8 @@
 # It links the libraries that hold the schema files that its own ones import. What a derived schema
 # file imports is not known before the build: name those libraries with target_link_libraries().
 function(zyr_message_library name)
-  list(TRANSFORM ARGN REPLACE "(.+)\\.proto$" "${ZYR_GENERATED}/\\1.pb.cc" OUTPUT_VARIABLE sources)
-  add_library(${name} SHARED ${sources})
-  add_dependencies(${name} zyr_code)
-  add_library(zyr::${name} ALIAS ${name})
-  target_compile_options(${name} PRIVATE ${ZYR_GENERATED_OPTIONS})
-  target_link_libraries(${name} PUBLIC protobuf::libprotobuf PRIVATE $<BUILD_INTERFACE:zyr_shared>)
+  zyr_generated_library(${name} .pb.cc ${ARGN})
+  target_link_libraries(${name} PUBLIC protobuf::libprotobuf)
   target_include_directories(${name} SYSTEM PUBLIC
     $<BUILD_INTERFACE:${ZYR_GENERATED}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
 
