@@ -29,6 +29,7 @@ function(zyr_install_package)
   file(GENERATE OUTPUT ${PROJECT_BINARY_DIR}/check_build.cmake
     INPUT ${PROJECT_BINARY_DIR}/check_build.cmake.in)
 
+  install(FILES proto/README.md DESTINATION ${ZYR_INSTALLED_SCHEMAS} OPTIONAL)
   install(EXPORT zyr NAMESPACE zyr:: FILE zyr-targets.cmake DESTINATION ${ZYR_INSTALLED_PACKAGE})
   configure_package_config_file(cmake/zyr-config.cmake.in ${PROJECT_BINARY_DIR}/zyr-config.cmake
     INSTALL_DESTINATION ${ZYR_INSTALLED_PACKAGE}
