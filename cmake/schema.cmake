@@ -56,6 +56,7 @@ function(zyr_generate_code name schemas folder)
     list(APPEND files ${code})
   endforeach()
   zyr_generate(${name} "${schemas}" ${folder} "${files}" cpp class_additions service_bindings)
+  add_dependencies(${name} zyr_store_schemas)  # among them are files to import
 endfunction()
 
 zyr_find_schemas(schemas)
@@ -73,4 +74,3 @@ list(TRANSFORM derived PREPEND ${ZYR_DERIVED_SCHEMAS}/ OUTPUT_VARIABLE derived_f
 list(APPEND ZYR_SCHEMA_FILES ${derived_files})
 set(ZYR_SCHEMAS ${schemas} ${derived})
 zyr_generate_code(zyr_code "${ZYR_SCHEMAS}" ${ZYR_GENERATED})
-add_dependencies(zyr_code zyr_store_schemas)
