@@ -39,8 +39,10 @@ void PrintRow(char const* direction, char const* method, std::string const& body
   Print(direction, method, row);
 }
 
+// Both halves are set, for keys travel as bytes.
 UuidMsg Id(int number) {
   UuidMsg id;
+  id.set_left(0);
   id.set_right(number);
   return id;
 }
