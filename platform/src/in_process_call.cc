@@ -142,8 +142,9 @@ class InProcessCall {
   void Release() {
     // The last user is alone with the call, and does without the atomic subtraction.
     if (users_.load(std::memory_order_acquire) == 1 ||
-        users_.fetch_sub(1, std::memory_order_acq_rel) == 1)
+        users_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
       delete this;
+    }
   }
 
   // What the ends do.
