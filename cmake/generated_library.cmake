@@ -2,6 +2,11 @@
 #
 #   zyr_generated_library(marrowdb_rpc .rpc.cc torvix/zyr/marrowdb/marrowdb.proto)
 function(zyr_generated_library name ending)
+  foreach(schema IN LISTS ARGN)
+    if(NOT schema IN_LIST ZYR_SCHEMAS)
+      message(FATAL_ERROR "${name} names ${schema}, but there is no such schema file.")
+    endif()
+  endforeach()
   list(TRANSFORM ARGN REPLACE "(.+)\\.proto$" "${ZYR_GENERATED}/\\1${ending}" OUTPUT_VARIABLE sources)
   add_library(${name} SHARED ${sources})
   add_dependencies(${name} zyr_code)

@@ -24,6 +24,15 @@ endfunction()
 
 function(zyr_install_package)
   get_property(libraries GLOBAL PROPERTY ZYR_LIBRARIES)
+
+  # A library that is gone would still load, and bring its schema files a second time.
+  foreach(library IN LISTS ZYR_EARLIER_LIBRARIES)
+    if(NOT TARGET ${library})
+      file(REMOVE ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/lib${library}.so)
+    endif()
+  endforeach()
+  set(ZYR_EARLIER_LIBRARIES ${libraries} CACHE INTERNAL "What this folder has built")
+
   list(TRANSFORM libraries REPLACE "(.+)" "$<TARGET_FILE:\\1>")
   configure_file(cmake/check_build.cmake.in check_build.cmake.in @ONLY)
   file(GENERATE OUTPUT ${PROJECT_BINARY_DIR}/check_build.cmake

@@ -21,8 +21,9 @@ function(zyr_find_schemas result)
 endfunction()
 
 # Runs generators on schema files, whenever one of ZYR_SCHEMA_FILES has changed. The target `name`
-# stands for the `files` that they write to `folder`. A file that comes out as it was stays untouched,
-# so a changed schema file recompiles what depends on the change and nothing else.
+# stands for the `files` that they write to `folder`, which holds nothing else. A file that comes out
+# as it was stays untouched, so a changed schema file recompiles what depends on the change and
+# nothing else.
 #
 #   zyr_generate(talk_code talk.proto FOLDER "talk.pb.h;talk.pb.cc" cpp class_additions)
 function(zyr_generate name schemas folder files)
@@ -37,7 +38,14 @@ function(zyr_generate name schemas folder files)
   file(GENERATE OUTPUT ${run}.arguments CONTENT "${arguments}\n")
 
   set(script ${PROJECT_SOURCE_DIR}/cmake/generate.cmake)
+  # Code of a schema file that is gone would still compile.
   list(TRANSFORM files PREPEND ${folder}/)
+  file(GLOB_RECURSE leftovers ${folder}/*)
+  list(REMOVE_ITEM leftovers ${files})
+  if(leftovers)
+    file(REMOVE ${leftovers})
+  endif()
+
   add_custom_command(OUTPUT ${run}.done BYPRODUCTS ${files}
     COMMAND ${CMAKE_COMMAND} -DPROTOC=${ZYR_PROTOC} -DARGUMENTS=${run}.arguments
       -DFRESH=${run}.fresh -DTO=${folder} -P ${script}
