@@ -37,7 +37,6 @@ function(zyr_generate name schemas folder files)
   string(REPLACE ";" "\n" arguments "${roots};${plugins};${generators};${schemas}")
   file(GENERATE OUTPUT ${run}.arguments CONTENT "${arguments}\n")
 
-  set(script ${PROJECT_SOURCE_DIR}/cmake/generate.cmake)
   # Code of a schema file that is gone would still compile.
   list(TRANSFORM files PREPEND ${folder}/)
   file(GLOB_RECURSE leftovers ${folder}/*)
@@ -46,12 +45,20 @@ function(zyr_generate name schemas folder files)
     file(REMOVE ${leftovers})
   endif()
 
-  add_custom_command(OUTPUT ${run}.done BYPRODUCTS ${files}
-    COMMAND ${CMAKE_COMMAND} -DPROTOC=${ZYR_PROTOC} -DARGUMENTS=${run}.arguments
-      -DFRESH=${run}.fresh -DTO=${folder} -P ${script}
-    COMMAND ${CMAKE_COMMAND} -E touch ${run}.done
-    DEPENDS ${run}.arguments ${ZYR_SCHEMA_FILES} ${programs} ${script}
+  # Two steps: an error in a schema file is reported with the names of all that its step writes.
+  set(scripts ${PROJECT_SOURCE_DIR}/cmake)
+  add_custom_command(OUTPUT ${run}.generated
+    COMMAND ${CMAKE_COMMAND} -DPROTOC=${ZYR_PROTOC} -DARGUMENTS=${run}.arguments -DTO=${run}.fresh
+      -P ${scripts}/generate.cmake
+    COMMAND ${CMAKE_COMMAND} -E touch ${run}.generated
+    DEPENDS ${run}.arguments ${ZYR_SCHEMA_FILES} ${programs} ${scripts}/generate.cmake
     COMMENT "Generating ${name}"
+    VERBATIM)
+  add_custom_command(OUTPUT ${run}.done BYPRODUCTS ${files}
+    COMMAND ${CMAKE_COMMAND} -DFROM=${run}.fresh -DTO=${folder} -P ${scripts}/copy_changed.cmake
+    COMMAND ${CMAKE_COMMAND} -E touch ${run}.done
+    DEPENDS ${run}.generated ${scripts}/copy_changed.cmake
+    COMMENT "Copying what has changed of ${name}"
     VERBATIM)
   add_custom_target(${name} DEPENDS ${run}.done)
 endfunction()
