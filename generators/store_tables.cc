@@ -34,6 +34,7 @@ using google::protobuf::io::Printer;
 
 std::string const kFolder = "torvix/zyr/marrowdb/";
 std::string const kPackage = "torvix.zyr.marrowdb";
+std::string const kStep = kFolder + "marrowdb_common.proto";  // declares OpMsg
 std::string const kTables = kFolder + "marrowdb_schema_";
 std::string const kMasks = kFolder + "marrowdb_ops_";
 
@@ -86,7 +87,10 @@ void PrintMasks(FileDescriptor const* file, Printer& out) {
       "\n",
       "tables", file->name(), "package", kPackage);
   for (int i = 0; i < file->dependency_count(); ++i) {
-    out.Print("import \"$file$\";\n", "file", MaskFile(file->dependency(i)));
+    FileDescriptor const* import = file->dependency(i);
+    // Enums of other files have no place in a mask.
+    if (import->name() != kStep && !IsTables(import)) continue;
+    out.Print("import \"$file$\";\n", "file", MaskFile(import));
   }
   out.Print(
       "\n"
