@@ -2,6 +2,7 @@
 // clients call, and an abstract class, which servers implement; both lean on the runtime in rpc/.
 
 #include <google/protobuf/compiler/code_generator.h>
+#include <google/protobuf/compiler/cpp/names.h>
 #include <google/protobuf/compiler/plugin.h>
 #include <google/protobuf/descriptor.h>
 #include <google/protobuf/descriptor.pb.h>
@@ -22,6 +23,9 @@ using google::protobuf::MethodDescriptor;
 using google::protobuf::ServiceDescriptor;
 using google::protobuf::compiler::CodeGenerator;
 using google::protobuf::compiler::GeneratorContext;
+using google::protobuf::compiler::cpp::ClassName;
+using google::protobuf::compiler::cpp::QualifiedClassName;
+using google::protobuf::compiler::cpp::StripProto;
 using google::protobuf::io::Printer;
 
 // What stands for the $names$ in the templates.
@@ -36,6 +40,7 @@ struct MethodTemplates {
 
 constexpr MethodTemplates kSimpleMethod = {
     R"(
+  // One request, $responses$.
   boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
   $Method$(
       $Request$ const& request,
@@ -70,6 +75,7 @@ $Service$::Stub::$Method$(
 
 constexpr MethodTemplates kMethodWithClientStream = {
     R"(
+  // Any number of requests, $responses$.
   boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
   $Method$(
       ::zyr::rpc::CallObserver<$Response$>* observer);
@@ -114,25 +120,13 @@ bool IsSet(MethodDescriptor const* method, int option) {
   return result;
 }
 
-// "core_types.proto" -> "core_types" + ending
-std::string Generated(FileDescriptor const* file, std::string const& ending) {
-  return file->name().substr(0, file->name().rfind('.')) + ending;
-}
-
-std::string Namespace(FileDescriptor const* file) {
-  std::string result;
-  for (char const c : file->package()) result += c == '.' ? "::" : std::string(1, c);
-  return result;
-}
-
-// The class of `message`, as code in the namespace of `user` names it.
-std::string ClassName(Descriptor const* message, FileDescriptor const* user) {
-  std::string name = message->name();
-  for (Descriptor const* outer = message; (outer = outer->containing_type()) != nullptr;) {
-    name = outer->name() + "_" + name;
-  }
-  if (message->file()->package() == user->package()) return name;
-  return "::" + Namespace(message->file()) + "::" + name;
+// The class of `message`, as the classes of `service` name it: in short where that is enough.
+std::string ClassName(Descriptor const* message, ServiceDescriptor const* service) {
+  std::string const name = ClassName(message);
+  bool const is_hidden =
+      name == "Stub" || name == "Service" || service->FindMethodByName(name) != nullptr;
+  bool const is_near = message->file()->package() == service->file()->package();
+  return is_near && !is_hidden ? name : QualifiedClassName(message);
 }
 
 Names NamesOf(ServiceDescriptor const* service) {
@@ -146,8 +140,9 @@ Names NamesOf(MethodDescriptor const* method) {
   bool const server_streaming = IsSet(method, kServerStreaming);
   Names names = NamesOf(method->service());
   names["Method"] = method->name();
-  names["Request"] = ClassName(method->input_type(), method->file());
-  names["Response"] = ClassName(method->output_type(), method->file());
+  names["Request"] = ClassName(method->input_type(), method->service());
+  names["Response"] = ClassName(method->output_type(), method->service());
+  names["responses"] = server_streaming ? "any number of responses" : "one response";
   names["has_client_stream"] = client_streaming ? "true" : "false";
   names["type"] = client_streaming ? (server_streaming ? "kBidirectional" : "kClientStreaming")
                                    : (server_streaming ? "kServerStreaming" : "kUnary");
@@ -280,11 +275,21 @@ std::set<std::string> IncludesOf(FileDescriptor const* file) {
   for (int i = 0; i < file->service_count(); ++i) {
     for (int j = 0; j < file->service(i)->method_count(); ++j) {
       MethodDescriptor const* method = file->service(i)->method(j);
-      result.insert(Generated(method->input_type()->file(), ".pb.h"));
-      result.insert(Generated(method->output_type()->file(), ".pb.h"));
+      result.insert(StripProto(method->input_type()->file()->name()) + ".pb.h");
+      result.insert(StripProto(method->output_type()->file()->name()) + ".pb.h");
     }
   }
   return result;
+}
+
+// Prints the code of each service, in the namespace of the file's package if it has one.
+void PrintServices(FileDescriptor const* file, Printer& out,
+                   void (*print)(ServiceDescriptor const* service, Printer& out)) {
+  std::string name;
+  for (char const c : file->package()) name += c == '.' ? "::" : std::string(1, c);
+  if (!name.empty()) out.Print("\nnamespace $name$ {\n", "name", name);
+  for (int i = 0; i < file->service_count(); ++i) print(file->service(i), out);
+  if (!name.empty()) out.Print("\n}  // namespace $name$\n", "name", name);
 }
 
 void PrintHeader(FileDescriptor const* file, Printer& out) {
@@ -304,12 +309,8 @@ void PrintHeader(FileDescriptor const* file, Printer& out) {
 #include "zyr/rpc/rpc_method.h"
 #include "zyr/rpc/service_base.h"
 #include "zyr/rpc/stub_base.h"
-
-namespace $namespace$ {
-)",
-            "namespace", Namespace(file));
-  for (int i = 0; i < file->service_count(); ++i) PrintServiceHeader(file->service(i), out);
-  out.Print("\n}  // namespace $namespace$\n", "namespace", Namespace(file));
+)");
+  PrintServices(file, out, PrintServiceHeader);
 }
 
 void PrintSource(FileDescriptor const* file, Printer& out) {
@@ -318,12 +319,8 @@ void PrintSource(FileDescriptor const* file, Printer& out) {
 
 #include "zyr/rpc/client/async_call.h"
 #include "zyr/rpc/rpc_service_method_t.h"
-
-namespace $namespace$ {
-)",
-            "namespace", Namespace(file));
-  for (int i = 0; i < file->service_count(); ++i) PrintServiceSource(file->service(i), out);
-  out.Print("\n}  // namespace $namespace$\n", "namespace", Namespace(file));
+)");
+  PrintServices(file, out, PrintServiceSource);
 }
 
 // A method that is to stream by the schema language's own keyword, or null. The bindings follow the
@@ -351,16 +348,17 @@ class ServiceBindings : public CodeGenerator {
 
     // The services of some files have the schema compiler's own classes.
     bool const has_bindings = file->service_count() > 0 && !file->options().cc_generic_services();
+    std::string const name = StripProto(file->name()) + ".rpc";
 
-    PrintTo(context->Open(Generated(file, ".rpc.h")), [&](Printer& out) {
+    PrintTo(context->Open(name + ".h"), [&](Printer& out) {
       out.Print(
           "// Generated: change $schema$ instead.\n"
           "#pragma once\n",
           "schema", file->name());
       if (has_bindings) PrintHeader(file, out);
     });
-    PrintTo(context->Open(Generated(file, ".rpc.cc")), [&](Printer& out) {
-      out.Print("#include \"$header$\"\n", "header", Generated(file, ".rpc.h"));
+    PrintTo(context->Open(name + ".cc"), [&](Printer& out) {
+      out.Print("#include \"$name$.h\"\n", "name", name);
       if (has_bindings) PrintSource(file, out);
     });
     return true;

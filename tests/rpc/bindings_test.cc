@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "odd_names.rpc.h"
 #include "talk.h"
 #include "zyr/logger.h"
 #include "zyr/rpc/library_log_level.h"
@@ -123,6 +124,11 @@ TEST_F(Stub, ACallLivesAsLongAsItsHandleOrWriter) {
   writer->Next(Word("still here"));
   writer.reset();
   EXPECT_EQ(channel->log, (Log{"send text: \"still here\"", "destroyed"}));
+}
+
+TEST_F(Stub, NeedsNoPackage) {
+  Letters::Stub("", "", context, channel).Send(::Stub(), nullptr);
+  EXPECT_EQ(channel->log.front(), "Letters/Send");
 }
 
 // ---- The server's side
