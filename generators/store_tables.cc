@@ -159,6 +159,16 @@ std::set<uint64_t> RetiredIds(std::vector<FileDescriptor const*> const& files) {
   return retired;
 }
 
+// Only tables have a domain or a key.
+bool IsTable(Descriptor const* record) {
+  FileDescriptor const* file = record->file();
+  bool is_table = !Values(file, record->options().unknown_fields(), "domain").empty();
+  for (int i = 0; i < record->field_count(); ++i) {
+    is_table |= !Values(file, record->field(i)->options().unknown_fields(), "key").empty();
+  }
+  return is_table;
+}
+
 // The tables by their object_type_id; records that are only parts of tables have none.
 std::map<uint64_t, Descriptor const*> TablesById(std::vector<FileDescriptor const*> const& files) {
   std::set<uint64_t> const retired = RetiredIds(files);
@@ -166,8 +176,12 @@ std::map<uint64_t, Descriptor const*> TablesById(std::vector<FileDescriptor cons
   for (FileDescriptor const* file : files) {
     for (int i = 0; i < file->message_type_count(); ++i) {
       Descriptor const* record = file->message_type(i);
-      for (UnknownField const& value :
-           Values(file, record->options().unknown_fields(), "object_type_id")) {
+      std::vector<UnknownField> const ids =
+          Values(file, record->options().unknown_fields(), "object_type_id");
+      if (ids.empty() && IsTable(record)) {
+        Fail(record, "is a table without an object_type_id: give it one that no table ever had");
+      }
+      for (UnknownField const& value : ids) {
         uint64_t const id = value.varint();
         auto const [other, is_new] = tables.emplace(id, record);
         if (!is_new || retired.count(id) > 0) {
