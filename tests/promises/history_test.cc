@@ -32,22 +32,25 @@ std::vector<std::string> CurrentSchemas() {
   return schemas;
 }
 
-// Every version that led to the current commit, the oldest first. None without git or a history.
-std::vector<std::string> EarlierSchemas() {
-  // The checkout may belong to another user, as it does on build machines.
-  std::string const git = "git -C '" + kRoot + "' -c safe.directory='*' ";
-  std::string const command =
-      git +
-      "rev-list --objects --topo-order --reverse --full-history HEAD -- proto platform/proto | " +
-      git + "cat-file --batch='%(objectsize) %(rest)'";
+// The checkout may belong to another user, as it does on build machines.
+std::string const kGit = "git -C '" + kRoot + "' -c safe.directory='*' ";
+
+std::string Output(std::string const& command) {
   std::string output;
   FILE* const pipe = popen(command.c_str(), "r");
   char buffer[65536];
   while (size_t const size = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, size);
   pclose(pipe);
+  return output;
+}
 
+// Every version that led to the current commit, the oldest first. None without git or a history.
+std::vector<std::string> EarlierSchemas() {
   std::vector<std::string> schemas;
-  std::istringstream objects(output);
+  std::istringstream objects(Output(
+      kGit +
+      "rev-list --objects --topo-order --reverse --full-history HEAD -- proto platform/proto | " +
+      kGit + "cat-file --batch='%(objectsize) %(rest)'"));
   std::string path;
   for (size_t size; objects >> size && std::getline(objects, path);) {
     std::string content(size, '\0');
@@ -73,6 +76,9 @@ TEST(SchemaFiles, KeepWhatTheyPromisedToPeers) {
            << "If no peer can know them yet, amend the commit that declared them.\n"
            << "If a change is meant all the same, add its line and the reason to\n"
            << kBrokenOnPurpose << ".\n";
+  }
+  if (Output(kGit + "rev-parse --is-shallow-repository") == "true\n") {
+    GTEST_SKIP() << "This clone lacks the earlier commits: get them with git fetch --unshallow.";
   }
 }
 
