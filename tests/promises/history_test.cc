@@ -70,9 +70,10 @@ TEST(SchemaFiles, KeepWhatTheyPromisedToPeers) {
     if (meant.find("\n" + line + ": ") == std::string::npos) broken += "  " + line + "\n";
   }
   if (!broken.empty()) {
-    FAIL() << "Peers know these otherwise, and would lose or misread them:\n\n"
+    FAIL() << "Peers expect these otherwise, and would lose or misread them:\n\n"
            << broken << "\n"
            << "Put them back, and give what is new a name and a number that were never used.\n"
+           << "A field that joins a message can't be required: peers don't send it.\n"
            << "If no peer can know them yet, amend the commit that declared them.\n"
            << "If a change is meant all the same, add its line and the reason to\n"
            << kBrokenOnPurpose << ".\n";

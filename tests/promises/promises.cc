@@ -7,6 +7,7 @@
 #include <google/protobuf/io/zero_copy_stream_impl_lite.h>
 
 #include <map>
+#include <set>
 
 namespace {
 
@@ -55,7 +56,7 @@ struct Promise {
 // dot, as in the schema compiler.
 class Promises {
  public:
-  explicit Promises(std::vector<std::string> const& schemas) {
+  void Add(std::vector<std::string> const& schemas) {
     std::vector<FileDescriptorProto> files;
     for (std::string const& schema : schemas) files.push_back(Parse(schema));
     // All types come first: fields and methods name them.
@@ -70,6 +71,12 @@ class Promises {
   }
 
   std::map<std::string, Promise> const& by_name() const { return by_name_; }
+
+  // What is promised about a name; empty if nothing is.
+  std::string Text(std::string const& name) const {
+    auto const promise = by_name_.find(name);
+    return promise == by_name_.end() ? "" : promise->second.text;
+  }
 
   // The name of what has a number; empty if nothing has it.
   std::string Holder(std::string const& number) const {
@@ -95,6 +102,7 @@ class Promises {
       Add(name, "enum");
       for (auto const& value : type.value()) {
         std::string const number = std::to_string(value.number());
+        Add(name + ".unset value", number);  // the first one
         Add(name + "." + value.name(), number, number + " of " + name);
       }
     }
@@ -104,24 +112,44 @@ class Promises {
     std::string const name = scope + "." + message.name();
     std::string const id = Option(message.options(), "object_type_id");
     if (!id.empty()) Add(name + ".object_type_id", id, id + " of the tables");
-    AddFields(name, message.field());
+    // Peers that know the message don't send what joins it, so that can only be optional.
+    bool const is_new = messages_.insert(name).second;
+    AddFields(name, message.field(), is_new ? "required " : "optional ");
     AddFields(name, message.extension());
     for (DescriptorProto const& nested : message.nested_type()) AddMessage(name, nested);
   }
 
   template <typename Fields>
-  void AddFields(std::string const& scope, Fields const& fields) {
-    static char const* const kLabels[] = {"", "optional ", "required ", "repeated "};
+  void AddFields(std::string const& scope, Fields const& fields,
+                 std::string const& required = "required ") {
+    std::string const labels[] = {"", "optional ", required, "repeated "};
+    std::map<int, std::set<int>> oneofs;  // the numbers in each
+    for (FieldDescriptorProto const& field : fields) {
+      if (field.has_oneof_index()) oneofs[field.oneof_index()].insert(field.number());
+    }
     for (FieldDescriptorProto const& field : fields) {
       std::string const type =
           field.has_type_name()
               ? TypeName(field.type_name(), scope)
               : FieldDescriptor::TypeName(static_cast<FieldDescriptor::Type>(field.type()));
       std::string const number = std::to_string(field.number());
+      std::string text = labels[field.label()] + type + " = " + number + Default(field, type);
+      if (Option(field.options(), "key") == "true") text += " [key]";
+      if (field.has_oneof_index()) {
+        int const first = *oneofs[field.oneof_index()].begin();
+        if (first != field.number()) text += " in a oneof with " + std::to_string(first);
+      }
       std::string const message = field.has_extendee() ? TypeName(field.extendee(), scope) : scope;
-      Add(scope + "." + field.name(), kLabels[field.label()] + type + " = " + number,
-          number + " of " + message);
+      Add(scope + "." + field.name(), text, number + " of " + message);
     }
+  }
+
+  // The default of a field, unless it is that of its type.
+  std::string Default(FieldDescriptorProto const& field, std::string const& type) const {
+    std::string const& value = field.default_value();
+    if (value.empty() || value == "0" || value == "false") return "";
+    if (field.has_type_name() && Text(type + "." + value) == Text(type + ".unset value")) return "";
+    return " [default = " + value + "]";
   }
 
   void AddService(std::string const& scope, ServiceDescriptorProto const& service) {
@@ -148,27 +176,30 @@ class Promises {
 
   std::map<std::string, Promise> by_name_;
   std::map<std::string, std::string> holders_;  // names by number
+  std::set<std::string> messages_;              // whose first version is known
 };
 
 }  // namespace
 
 std::vector<std::string> BrokenPromises(std::vector<std::string> const& earlier,
                                         std::vector<std::string> const& now) {
-  Promises const made(earlier);
-  Promises const kept(now);
+  Promises made;
+  made.Add(earlier);
+  made.Add(now);  // what is new has to suit those who don't know it yet
+  Promises kept;
+  kept.Add(now);
   std::vector<std::string> broken;
   for (auto const& [name, promise] : made.by_name()) {
     // What took another's number was never promised anything.
     if (!promise.number.empty() && made.Holder(promise.number) != name) continue;
-    auto const found = kept.by_name().find(name);
-    bool const is_gone = found == kept.by_name().end();
-    if (!is_gone && found->second.text == promise.text) continue;
+    bool const is_gone = kept.by_name().count(name) == 0;
+    if (!is_gone && kept.Text(name) == promise.text) continue;
 
     std::string line = name.substr(1) + ": " + promise.text + ", now ";
-    line += is_gone ? "gone" : found->second.text;
+    line += is_gone ? "gone" : kept.Text(name);
     std::string const heir = kept.Holder(promise.number);
     if (!heir.empty() && heir != name) {
-      line += ", and its number stands for " + heir.substr(1) + ": " + kept.by_name().at(heir).text;
+      line += ", and its number stands for " + heir.substr(1) + ": " + kept.Text(heir);
     } else if (is_gone) {
       // One line says that a message is gone, with all that is in it.
       std::string const outer = name.substr(0, name.rfind('.'));

@@ -36,10 +36,25 @@ TEST(BrokenPromises, AreNamed) {
        {"message M { optional Id x = 1; }"},
        "message M { optional Id x = 1; message Id {} }",
        {"a.M.x: optional .a.Id = 1, now optional .a.M.Id = 1"}},
-      {"an enum value",
-       {"enum E { A = 0; B = 1; }"},
-       "enum E { A = 0; B = 2; }",
-       {"a.E.B: 1, now 2"}},
+      {"a field that older messages lack is required, also when that was committed",
+       {"message M {} message N {}", "message M { required int32 x = 1; } message N {}"},
+       "message M { required int32 x = 1; } message N { required int32 x = 1; }",
+       {"a.M.x: optional int32 = 1, now required int32 = 1",
+        "a.N.x: optional int32 = 1, now required int32 = 1"}},
+      {"a default",
+       {"message M { optional int32 x = 1 [default = 5]; optional bool y = 2; }"},
+       "message M { optional int32 x = 1; optional bool y = 2 [default = true]; }",
+       {"a.M.x: optional int32 = 1 [default = 5], now optional int32 = 1",
+        "a.M.y: optional bool = 2, now optional bool = 2 [default = true]"}},
+      {"fields that join a oneof, and others that leave one",
+       {"message M { optional Id w = 1; optional Id x = 2; oneof o { Id y = 3; Id z = 4; } }"},
+       "message M { oneof o { Id w = 1; Id x = 2; } optional Id y = 3; optional Id z = 4; }",
+       {"a.M.x: optional .a.Id = 2, now optional .a.Id = 2 in a oneof with 1",
+        "a.M.z: optional .a.Id = 4 in a oneof with 3, now optional .a.Id = 4"}},
+      {"an enum value, and the one that an unset field has",
+       {"enum E { A = 0; B = 1; } enum F { A = 0; B = 1; }"},
+       "enum E { A = 0; B = 2; } enum F { B = 1; A = 0; }",
+       {"a.E.B: 1, now 2", "a.F.unset value: 0, now 1"}},
       {"things that are gone",
        {"message M { optional int32 x = 1; } message N { optional int32 x = 1; }"},
        "message N {}",
@@ -49,6 +64,10 @@ TEST(BrokenPromises, AreNamed) {
        "message N { option (a.object_type_id) = 7; }",
        {"a.M: message, now gone",
         "a.M.object_type_id: 7, now gone, and its number stands for a.N.object_type_id: 7"}},
+      {"a table's key",
+       {"message M { optional Id x = 1 [(key) = true]; }"},
+       "message M { optional Id x = 1; }",
+       {"a.M.x: optional .a.Id = 1 [key], now optional .a.Id = 1"}},
       {"an option's number",
        {"extend Id { optional bool x = 1; }"},
        "extend Id { optional bool y = 1; }",
@@ -66,16 +85,18 @@ TEST(BrokenPromises, AreNamed) {
   }
 }
 
+// What is repaired after a mistake, added, spelled otherwise or moved to another file.
 TEST(BrokenPromises, AreOnlyThoseThatPeersNotice) {
-  std::string const first = Schema("message M { optional Id x = 1; }");
-  std::string const mistake = Schema("message M { optional Id x = 2; optional Id y = 1; }");
-  std::string const other_file = "syntax = \"proto2\"; package a; ";
-  // What is repaired after a mistake, added, spelled otherwise or moved to another file.
-  EXPECT_EQ(
-      BrokenPromises({first, mistake},
-                     {Schema(""), other_file + "message M { optional .a.Id x = 1 [deprecated = "
-                                               "true]; optional Id y = 3; }"}),
-      Lines{});
+  std::string const first =
+      Schema("enum E { A = 0; } message M { optional Id x = 1; optional E e = 2; }");
+  std::string const mistake =
+      Schema("message M { optional Id x = 3; optional Id y = 1; required Id z = 4; }");
+  std::string const now = Schema("enum E { A = 0; B = 1; } message N { required Id x = 1; }");
+  std::string const other_file =
+      "syntax = \"proto2\"; package a; message M {"
+      "  oneof o { .a.Id x = 1 [deprecated = true]; Id new = 6; }"
+      "  optional E e = 2 [default = A]; optional Id y = 5; optional Id z = 4; }";
+  EXPECT_EQ(BrokenPromises({first, mistake}, {now, other_file}), Lines{});
 }
 
 }  // namespace
