@@ -8,6 +8,7 @@
 
 #include <map>
 #include <set>
+#include <sstream>
 
 namespace {
 
@@ -37,14 +38,20 @@ std::string Package(FileDescriptorProto const& file) {
 // What an option is set to, or nothing.
 template <typename Options>
 std::string Option(Options const& options, std::string const& name) {
+  std::string value;
   for (auto const& option : options.uninterpreted_option()) {
     std::string const& written = option.name(0).name_part();  // with or without its package
     if (written.substr(written.rfind('.') + 1) != name) continue;
-    return option.has_identifier_value() ? option.identifier_value()
-                                         : std::to_string(option.positive_int_value());
+    if (!value.empty()) value += " ";  // a list can be set in several statements
+    value += option.has_identifier_value()  ? option.identifier_value()
+             : option.has_aggregate_value() ? option.aggregate_value()
+                                            : std::to_string(option.positive_int_value());
   }
-  return "";
+  return value;
 }
+
+std::string const kOfTables = " of the tables";  // follows an object_type_id
+std::string const kRetired = "retired";
 
 struct Promise {
   std::string text;    // "optional fixed64 = 1"
@@ -64,6 +71,7 @@ class Promises {
       AddTypes(Package(file), file.message_type(), file.enum_type());
     }
     for (FileDescriptorProto const& file : files) {
+      AddRetiredTables(Option(file.options(), "deprecated_object_type_id"));
       AddFields(Package(file), file.extension());
       for (DescriptorProto const& message : file.message_type()) AddMessage(Package(file), message);
       for (auto const& service : file.service()) AddService(Package(file), service);
@@ -108,10 +116,19 @@ class Promises {
     }
   }
 
+  // Old rows still have the numbers of tables that are gone.
+  void AddRetiredTables(std::string const& option) {
+    std::istringstream words(option);  // "object_type_id : [ 17 , 18 ]"
+    for (std::string word; words >> word;) {
+      if (word[0] < '0' || word[0] > '9') continue;
+      Add(".deprecated_object_type_id " + word, kRetired, word + kOfTables);
+    }
+  }
+
   void AddMessage(std::string const& scope, DescriptorProto const& message) {
     std::string const name = scope + "." + message.name();
     std::string const id = Option(message.options(), "object_type_id");
-    if (!id.empty()) Add(name + ".object_type_id", id, id + " of the tables");
+    if (!id.empty()) Add(name + ".object_type_id", id, id + kOfTables);
     // Peers that know the message don't send what joins it, so that can only be optional.
     bool const is_new = messages_.insert(name).second;
     AddFields(name, message.field(), is_new ? "required " : "optional ");
@@ -199,7 +216,10 @@ std::vector<std::string> BrokenPromises(std::vector<std::string> const& earlier,
     line += is_gone ? "gone" : kept.Text(name);
     std::string const heir = kept.Holder(promise.number);
     if (!heir.empty() && heir != name) {
+      if (is_gone && kept.Text(heir) == kRetired) continue;
       line += ", and its number stands for " + heir.substr(1) + ": " + kept.Text(heir);
+    } else if (is_gone && promise.number == promise.text + kOfTables) {
+      line += ", and missing in deprecated_object_type_id";
     } else if (is_gone) {
       // One line says that a message is gone, with all that is in it.
       std::string const outer = name.substr(0, name.rfind('.'));

@@ -64,6 +64,14 @@ TEST(BrokenPromises, AreNamed) {
        "message N { option (a.object_type_id) = 7; }",
        {"a.M: message, now gone",
         "a.M.object_type_id: 7, now gone, and its number stands for a.N.object_type_id: 7"}},
+      {"tables whose numbers may be taken again",
+       {"message M { option (object_type_id) = 7; } message N { option (object_type_id) = 8; }"
+        "option (deprecated_object_type_id) = { object_type_id: [ 5, 6 ] };"},
+       "option (deprecated_object_type_id).object_type_id = 6;"
+       "option (deprecated_object_type_id).object_type_id = 8;",
+       {"a.M: message, now gone",
+        "a.M.object_type_id: 7, now gone, and missing in deprecated_object_type_id",
+        "a.N: message, now gone", "deprecated_object_type_id 5: retired, now gone"}},
       {"a table's key",
        {"message M { optional Id x = 1 [(key) = true]; }"},
        "message M { optional Id x = 1; }",
