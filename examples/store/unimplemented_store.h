@@ -99,10 +99,9 @@ class UnimplementedStore : public marrowdb::MarrowDb::Service {
   static zyr::rpc::CallObserver<Request>* RefuseStream(Handle<Response> const& call) {
     struct Deaf : zyr::rpc::CallObserver<Request> {
       void Next(Request const&) override {}
-      void CallStatus(zyr::rpc::Status const&) override {}
+      void CallStatus(zyr::rpc::Status const&) override { delete this; }
     };
-    static Deaf observer;
     Refuse(call);
-    return &observer;
+    return new Deaf;
   }
 };

@@ -27,16 +27,19 @@ namespace {
 using Payload = array_view<unsigned char>;
 using StatusCallback = boost::function<void(Status const&)>;
 
-// The endings that the call core gives by itself.
-Status const kCancelled(kAborted);
-Status const kUnfinished(kAborted,
-                         "the client dropped its stream before Last(), Done() or Error()");
-Status const kNoSuchMethod(kUnimplemented, "no service of the channel has this method");
-Status const kUnanswered(kApplicationError,
-                         "the server dropped the call before Last(), Done() or Error()");
-Status const kOutOfMemory(kResourceExhausted);
+// These are never destroyed: while the process exits, its other threads may still call.
 
-BaseContext const kNoContext{};
+// The endings that the call core gives by itself.
+Status const& kCancelled = *new Status(kAborted);
+Status const& kUnfinished =
+    *new Status(kAborted, "the client dropped its stream before Last(), Done() or Error()");
+Status const& kNoSuchMethod =
+    *new Status(kUnimplemented, "no service of the channel has this method");
+Status const& kUnanswered =
+    *new Status(kApplicationError, "the server dropped the call before Last(), Done() or Error()");
+Status const& kOutOfMemory = *new Status(kResourceExhausted);
+
+BaseContext const& kNoContext = *new BaseContext;
 Payload const kNoPayload(nullptr, 0);
 
 // A message on its way.

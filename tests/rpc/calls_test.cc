@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cctype>
+#include <cstdlib>
 #include <functional>
+#include <iostream>
 #include <memory>
 #include <new>
 #include <ostream>
@@ -332,6 +334,27 @@ TEST(Calls, AServerWithoutMemorySaysSo) {
   Listener client;
   Talk::Stub("", "", {}, channel).Ask(Word("hello"), &client);
   EXPECT_EQ(client.heard, (Heard{"remote 7", "over 7"}));
+}
+
+// ---- While the process exits
+
+void (*at_the_end)() = [] {};
+
+// Registered before any library begins, this runs when all of them have destroyed their objects.
+[[gnu::section(".preinit_array"), gnu::used]] void (*const kRegister)() = [] {
+  on_exit([](int, void*) { at_the_end(); }, nullptr);
+};
+
+TEST(Calls, GoOnWhileTheProcessExits) {
+  auto const call = [] {
+    Conversation talk;
+    talk.server.on_request = [](CallContext*, std::string const&, Handle const&) {};
+    Listener client;
+    talk.stub.Ask(Word("hello"), &client);
+    std::cerr << client.heard.back();
+  };
+  EXPECT_EXIT((at_the_end = call, std::exit(0)), testing::ExitedWithCode(0),
+              "^over 15: the server dropped the call");
 }
 
 }  // namespace
