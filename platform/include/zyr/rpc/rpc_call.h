@@ -30,11 +30,6 @@ class RpcCall : public RefCounted<RpcCall, Call> {
   virtual void Start(ClientContext const& context,
                      boost::shared_ptr<MessageConsumer> const& consumer) = 0;
 
-  // The same with a consumer that the caller gives away.
-  virtual void Start(ClientContext const& context, boost::shared_ptr<MessageConsumer>&& consumer) {
-    Start(context, consumer);
-  }
-
   // On the server's end, once the implementation of the method has returned: the callback, which
   // may be empty, gets the call's final status.
   virtual void SetStatusCallback(boost::function<void(Status const&)> const& callback) = 0;

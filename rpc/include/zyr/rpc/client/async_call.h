@@ -9,7 +9,6 @@
 #include "zyr/rpc/call_observer.h"
 #include "zyr/rpc/client/stream_consumer.h"
 #include "zyr/rpc/client_context.h"
-#include "zyr/rpc/message_consumer.h"
 #include "zyr/rpc/rpc_call.h"
 #include "zyr/rpc/rpc_channel.h"
 #include "zyr/rpc/rpc_method.h"
@@ -25,9 +24,7 @@ boost::intrusive_ptr<CallHandle<Req>> AsyncSimpleCall(boost::shared_ptr<RpcChann
                                                       Req const& request,
                                                       CallObserver<Resp>* observer) {
   boost::intrusive_ptr<RpcCall> call = channel->CreateCall(method);
-  boost::shared_ptr<MessageConsumer> consumer =
-      boost::make_shared<detail::StreamConsumer<Resp>>(observer, method);
-  call->Start(context, std::move(consumer));
+  call->Start(context, boost::make_shared<detail::StreamConsumer<Resp>>(observer, method));
   RpcCall* const started_call = call.get();  // the handle holds it from here on
   boost::intrusive_ptr<CallHandle<Req>> handle(new CallHandleImpl<Req>(std::move(call), false));
   started_call->Send(request);
@@ -40,9 +37,7 @@ boost::intrusive_ptr<CallHandle<Req>> AsyncStreamingCall(
     boost::shared_ptr<RpcChannel> const& channel, RpcMethod const& method,
     ClientContext const& context, CallObserver<Resp>* observer) {
   boost::intrusive_ptr<RpcCall> call = channel->CreateCall(method);
-  boost::shared_ptr<MessageConsumer> consumer =
-      boost::make_shared<detail::StreamConsumer<Resp>>(observer, method);
-  call->Start(context, std::move(consumer));
+  call->Start(context, boost::make_shared<detail::StreamConsumer<Resp>>(observer, method));
   return boost::intrusive_ptr<CallHandle<Req>>(new CallHandleImpl<Req>(call, true));
 }
 
