@@ -28,10 +28,6 @@ class ServiceBase;
 // When several threads write to a call, one of them runs the events of all, and its operation
 // returns once none waits any more: if the others go on writing, that can take as long as they do.
 // Nothing slows them down meanwhile, and what they send waits in memory.
-//
-// The channel ends a call by itself with one of these statuses: 7 when memory runs out, 9 when one
-// end cancels or the client drops an unfinished stream, 11 when no service has the method, 15 when
-// the server drops the call without an ending. Until a call ends, its status is 1.
 class InProcessChannel : public RpcChannel {
  public:
   // The services have to outlive the channel and its calls. A service makes its table of methods

@@ -10,13 +10,13 @@ namespace zyr::rpc {
 // torvix.zyr.rpc.RpcStatusMsg.StatusCode, which has the others too.
 enum StatusCode : std::int32_t {
   kSuccess = 0,
-  kUnknown = 1,
-  kResourceExhausted = 7,
-  kAborted = 9,
-  kUnimplemented = 11,
-  kInternal = 12,
-  kDataLoss = 14,
-  kApplicationError = 15,
+  kUnknown = 1,            // the call isn't over yet
+  kResourceExhausted = 7,  // memory ran out
+  kAborted = 9,            // one end cancelled, or the client dropped the call before all was sent
+  kUnimplemented = 11,     // nobody serves the method
+  kInternal = 12,          // an event came that nobody observes
+  kDataLoss = 14,          // a message didn't parse
+  kApplicationError = 15,  // an application threw, or the service gave no observer or no ending
 };
 
 // How a step, a stream or a call ended.
