@@ -36,7 +36,8 @@ struct WaitingEvent {
 // later. Nobody waits for a lock, so an event may bring others, to any side of any call.
 //
 // A line is nobody's until a thread brings an event. It is that thread's until no event waits. The
-// lines of one thread take turns, an event each, so that a busy call keeps no other one waiting.
+// lines on which events wait take turns, an event each, so that a busy call doesn't keep the others
+// waiting. But an event within which these run, and its line, have to wait for all of them.
 //
 // The line is a part of its call, which has to live until the line is left. An event that waits
 // holds the call. One that runs at once doesn't: it comes from an end of the call, and if that end

@@ -293,7 +293,7 @@ void InProcessCall::TellServer() {
 void InProcessCall::HearOnServer(Event const& event) {
   switch (event.kind) {
     case Event::kStart:
-      // Whoever has heard that the call is over may have destroyed the service.
+      // Nobody wants the answer to a request that has waited until its call was over.
       if (is_over_) return server_end_.reset();
       return RunHandler(event.message != nullptr ? *event.message : kNoPayload);
     case Event::kStream:

@@ -256,7 +256,6 @@ TEST(CallsOnThreads, SeveralWriteToOneCall) {
   EXPECT_EQ(server.code(), 0);
 }
 
-// A client that has heard the end of its calls may destroy the service.
 TEST(CallsOnThreads, NoRequestIsServedAfterTheEnd) {
   Conversation talk;
   talk.server.on_request = [](CallContext*, std::string const&, Handle const&) { FAIL(); };

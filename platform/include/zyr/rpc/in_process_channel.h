@@ -30,8 +30,11 @@ class ServiceBase;
 // Nothing slows them down meanwhile, and what they send waits in memory.
 class InProcessChannel : public RpcChannel {
  public:
-  // The services have to outlive the channel and its calls. A service makes its table of methods
-  // for its first channel, so don't make two channels for it at the same time.
+  // The services have to outlive the channel, its calls and all their events. A client may hear the
+  // end of its call earlier, while the method that answers it still runs.
+  //
+  // A service makes its table of methods for its first channel, so don't make two channels for it
+  // at the same time.
   explicit InProcessChannel(std::vector<ServiceBase*> const& services);
 
   boost::intrusive_ptr<RpcCall> CreateCall(RpcMethod const& method) override;
