@@ -2,7 +2,7 @@
 
 #include <google/protobuf/util/field_mask_util.h>
 
-#include <utility>
+#include <stdexcept>
 #include <vector>
 
 #include "torvix/zyr/marrowdb/marrowdb_ops_l2.pb.h"

@@ -2,6 +2,7 @@
 
 #include <google/protobuf/message_lite.h>
 
+#include <cstdint>
 #include <exception>
 #include <limits>
 #include <string>
