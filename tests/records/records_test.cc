@@ -8,6 +8,7 @@
 
 #include "torvix/zyr/core_field_options.pb.h"
 #include "torvix/zyr/core_types.pb.h"
+#include "torvix/zyr/messaging/appinit/mpa.pb.h"
 
 namespace torvix::zyr {
 namespace {
@@ -46,6 +47,8 @@ TEST(Records, RefuseToBeMergedIntoThemselves) {
   EXPECT_THROW(subnet.MergeFrom(subnet), google::protobuf::FatalException);
   google::protobuf::Message const& same = subnet;
   EXPECT_THROW(subnet.MergeFrom(same), google::protobuf::FatalException);
+  messaging::appinit::AppInitConfigMsg::TopicInfoMsg nested;
+  EXPECT_THROW(nested.MergeFrom(nested), google::protobuf::FatalException);
 }
 
 TEST(FieldOptions, TellWhatANumberStandsFor) {
