@@ -68,7 +68,7 @@ class ClassAdditions : public CodeGenerator {
  private:
   static void CheckMerge(Descriptor const* message, GeneratorContext* context,
                          std::string const& source) {
-    // A message without fields has nothing to merge, and no code of its own to do it.
+    // A message without fields or extensions has nothing to merge, and no code of its own to do it.
     if (message->field_count() + message->extension_range_count() > 0) {
       PrintTo(
           context->OpenForInsert(source, "class_specific_merge_from_start:" + message->full_name()),
