@@ -3,8 +3,8 @@
 #include <google/protobuf/descriptor.h>
 #include <gtest/gtest.h>
 
+#include <cstdint>
 #include <memory>
-#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -115,6 +115,14 @@ TEST_F(Stub, PassesTheCallersContextOrItsOwn) {
   EXPECT_EQ(channel->last_call->started_with, &stub.context());
 }
 
+TEST_F(Stub, ForgetsTheObserverAfterTheLastEvent) {
+  stub.Ask(Word("hello"), &client);
+  MessageConsumer& consumer = *channel->last_call->consumer;
+  EXPECT_EQ(consumer.CallStatus(Status(0)).code, 0);
+  EXPECT_EQ(consumer.CallStatus(Status(0)).code, 12);
+  EXPECT_EQ(client.heard, Log{"over 0"});
+}
+
 TEST_F(Stub, ACallLivesAsLongAsItsHandleOrWriter) {
   Handle handle = stub.Tell(&client);
   boost::intrusive_ptr<::zyr::rpc::StreamWriter<WordMsg>> writer(handle->writer());
@@ -164,11 +172,15 @@ class Handlers : public testing::Test {
   RpcServiceMethod& Method(int i) { return server.service()->methods[i]; }
 
   Status Run(MethodHandler* handler, Payload const& payload) {
-    return handler->RunHandler({new Call(&log), ServerContext(), payload});
+    ServerContext context;
+    context.entries["known"] = "to the core";
+    return handler->RunHandler({new Call(&log), context, payload});
   }
 
   Server server;
   Log log;
+  std::string const word = Word("hello").SerializeAsString();
+  Payload const hello{reinterpret_cast<unsigned char const*>(word.data()), word.size()};
   Payload const nothing{nullptr, 0};
 };
 
@@ -182,7 +194,12 @@ TEST_F(Handlers, AreSharedUnlessTheClientStreams) {
 TEST_F(Handlers, AnswerEventsThatNobodyObserves) {
   testing::internal::CaptureStderr();
   std::unique_ptr<MethodHandler> const unobserved(Method(1).handler());
-  for (MethodHandler* handler : {Method(0).handler(), unobserved.get()}) {
+  std::unique_ptr<MethodHandler> const finished(Method(1).handler());
+  Listener listener;
+  server.on_stream = [&](CallContext*, Handle const&) { return &listener; };
+  EXPECT_EQ(Run(finished.get(), nothing).code, 0);
+  EXPECT_EQ(finished->RunObserverCallStatus(Status(0)).code, 0);
+  for (MethodHandler* handler : {Method(0).handler(), unobserved.get(), finished.get()}) {
     EXPECT_EQ(handler->RunObserverNext(nothing).code, 12);
     EXPECT_EQ(handler->RunObserverRemoteStatus(Status(0, "")).code, 12);
     EXPECT_EQ(handler->RunObserverCallStatus(Status(0, "")).code, 12);
@@ -190,17 +207,31 @@ TEST_F(Handlers, AnswerEventsThatNobodyObserves) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
-TEST_F(Handlers, HandOverTheStatusCallbackOnlyAfterTheImplementationReturns) {
-  std::string const word = Word("hello").SerializeAsString();
-  Payload const payload(reinterpret_cast<unsigned char const*>(word.data()), word.size());
-  server.on_request = [](CallContext*, std::string const&, Handle const&) {};
-  EXPECT_EQ(Run(Method(0).handler(), payload).code, 0);
-  server.on_request = [](CallContext* context, std::string const&, Handle const&) {
-    context->status_callback = [](Status const&) {};
+TEST_F(Handlers, TellTheImplementationWhatTheCoreKnows) {
+  Listener listener;
+  Log told;
+  server.on_request = [&](CallContext* context, std::string const&, Handle const&) {
+    told.push_back(context->server_context.entries["known"]);
   };
-  EXPECT_EQ(Run(Method(0).handler(), payload).code, 0);
+  server.on_stream = [&](CallContext* context, Handle const&) {
+    told.push_back(context->server_context.entries["known"]);
+    return &listener;
+  };
+  std::unique_ptr<MethodHandler> const stream(Method(1).handler());
+  Run(Method(0).handler(), hello);
+  Run(stream.get(), nothing);
+  EXPECT_EQ(told, Log(2, "to the core"));
+}
+
+TEST_F(Handlers, HandOverTheStatusCallbackOnlyAfterTheImplementationReturns) {
+  server.on_request = [](CallContext*, std::string const&, Handle const&) {};
+  EXPECT_EQ(Run(Method(0).handler(), hello).code, 0);
+  server.on_request = [this](CallContext* context, std::string const&, Handle const&) {
+    context->status_callback = [this](Status const&) { log.push_back("called"); };
+  };
+  EXPECT_EQ(Run(Method(0).handler(), hello).code, 0);
   server.on_request = [](CallContext*, std::string const&, Handle const&) { throw 1; };
-  EXPECT_EQ(Run(Method(0).handler(), payload).code, 15);
+  EXPECT_EQ(Run(Method(0).handler(), hello).code, 15);
   EXPECT_EQ(log, (Log{"no callback", "destroyed", "callback", "destroyed", "destroyed"}));
 }
 
@@ -216,10 +247,11 @@ TEST_F(Handlers, LogFailuresUnlessALevelKeepsThemBack) {
 }
 
 TEST_F(Handlers, RefusePayloadsTooLargeForTheParser) {
-  unsigned char const byte = 0;
+  // Cut to the 32 bits that the parser takes, this is the size of a word.
+  Payload const large(hello.data(), (std::uint64_t{1} << 32) + hello.size());
   testing::internal::CaptureStderr();
-  EXPECT_EQ(Run(Method(0).handler(), Payload(&byte, std::uint64_t{1} << 32)).code, 14);
-  EXPECT_NE(testing::internal::GetCapturedStderr().find("(4294967296 bytes)"), std::string::npos);
+  EXPECT_EQ(Run(Method(0).handler(), large).code, 14);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("(4294967303 bytes)"), std::string::npos);
 }
 
 TEST(ServerContextTest, ACopyStandsAlone) {

@@ -32,6 +32,20 @@ TEST(Calls, AUnaryMethodAnswersOnce) {
   EXPECT_EQ(handle->status().code, 0);
 }
 
+TEST(Calls, MessagesOfAnySizeArrive) {
+  Conversation talk;
+  talk.server.on_request = [](CallContext*, std::string const& text, Handle const& handle) {
+    handle->writer()->Last(Word(text));
+  };
+  // The core keeps up to 1024 bytes on the stack, of which three say how long the text is.
+  for (int const size : {0, 1'021, 1'022, 1'000'000}) {
+    std::string const text(size, 'x');
+    Listener client;
+    talk.stub.Ask(Word(text), &client);
+    EXPECT_TRUE(client.heard.front() == "next " + text) << size;
+  }
+}
+
 TEST(Calls, AServerStreamsItsAnswersAlsoWhenItsMethodHasReturned) {
   Conversation talk;
   Listener server;
@@ -56,7 +70,9 @@ TEST(Calls, AServerStreamsItsAnswersAlsoWhenItsMethodHasReturned) {
 TEST(Calls, AClientStreamsItsRequests) {
   Conversation talk;
   Listener server;
-  talk.server.on_stream = [&](CallContext*, Handle const& handle) {
+  Listener callback;
+  talk.server.on_stream = [&](CallContext* context, Handle const& handle) {
+    context->status_callback = [&](Status const& status) { callback.CallStatus(status); };
     server.on_remote = [handle](Status const&) { handle->writer()->Last(Word("thanks")); };
     return &server;
   };
@@ -68,6 +84,7 @@ TEST(Calls, AClientStreamsItsRequests) {
   handle->writer()->Next(Word("too late"));
   EXPECT_EQ(server.heard, (Heard{"next a", "next b", "remote 0", "over 0"}));
   EXPECT_EQ(client.heard, (Heard{"next thanks", "remote 0", "over 0"}));
+  EXPECT_EQ(callback.heard, Heard{"over 0"});
 }
 
 TEST(Calls, BothStreamAsTheyLike) {
@@ -77,7 +94,6 @@ TEST(Calls, BothStreamAsTheyLike) {
   talk.server.on_stream = [&](CallContext*, Handle const& handle) {
     answers = handle;
     server.on_next = [&](std::string const& text) { answers->writer()->Next(Word(text + "?")); };
-    server.on_remote = [&](Status const&) { answers->writer()->Done(); };
     handle->writer()->Next(Word("welcome"));
     return &server;
   };
@@ -87,6 +103,8 @@ TEST(Calls, BothStreamAsTheyLike) {
   answers->writer()->Next(Word("by the way"));
   requests->writer()->Next(Word("b"));
   requests->writer()->Done();
+  requests->writer()->Next(Word("too late"));
+  answers->writer()->Done();
   EXPECT_EQ(server.heard, (Heard{"next a", "next b", "remote 0", "over 0"}));
   EXPECT_EQ(client.heard,
             (Heard{"next welcome", "next a?", "next by the way", "next b?", "remote 0", "over 0"}));
@@ -258,6 +276,14 @@ INSTANTIATE_TEST_SUITE_P(
                {"remote 15", "over 15"},
                {"next hello", "over 15"},
                "Exception occurred in Observer::Next for torvix.zyr.test.Talk/Tell: full\n"},
+        Ending{"the observer of the requests throws at their end",
+               Tell([](Handle const& requests, Handle const&, Listener&, Listener& server) {
+                 server.on_remote = [](Status const&) { throw std::runtime_error("full"); };
+                 requests->writer()->Done();
+               }),
+               {"remote 15", "over 15"},
+               {"remote 0", "over 15"},
+               "in Observer::RemoteStatus for torvix.zyr.test.Talk/Tell: full\n"},
         Ending{"the client cancels while an answer comes in",
                Tell([](Handle const& requests, Handle const& answers, Listener& client, Listener&) {
                  client.on_next = [&](std::string const&) { requests->Cancel(); };
@@ -319,8 +345,9 @@ struct Exhausted : ::zyr::rpc::ServiceBase {
 
   Exhausted() {
     ::zyr::rpc::RpcMethod const& ask = Talk::Stub::_rpcmethod_Ask;
+    static std::string const path = ask.full_path;  // another binding than the stub's has its own
     table.methods.push_back(new Method(ask.package, ask.service, ask.full_service, ask.name,
-                                       ask.full_path, ask.type, ::zyr::rpc::CallSide::kServer));
+                                       path.c_str(), ask.type, ::zyr::rpc::CallSide::kServer));
   }
   ::zyr::rpc::RpcServiceTable* service() override { return &table; }
 

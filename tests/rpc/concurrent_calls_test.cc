@@ -93,6 +93,7 @@ TEST(CallsWithinCalls, MayBeDroppedWhileTheirEventsWait) {
     Handle stream = talk.stub.Tell(&client);
     AtDepth(depth, [&] {
       request->Cancel();
+      request->Cancel();
       request.reset();
       stream->Cancel();
       stream->writer()->Next(Word("too late"));
@@ -124,10 +125,10 @@ TEST(CallsWithinCalls, DontKeepOthersWaiting) {
     if (++calls < kManyCalls) talk.stub.Ask(Word("next"), &busy);
   };
   AtDepth(16, [&] {
-    answer->writer()->Done();
+    answer->writer()->Error(AppStatus(3, "busy"));
     talk.stub.Ask(Word("first"), &busy);
   });
-  EXPECT_EQ(patient.heard.size(), 2);
+  EXPECT_EQ(patient.heard, (std::vector<std::string>{"remote 3: busy", "over 3: busy"}));
   EXPECT_EQ(calls, kManyCalls);
 }
 
@@ -309,6 +310,7 @@ TEST(CallsOnThreads, EveryCallEndsOnce) {
         Handle const requests = talk.stub.Chat(clients[n].get());
         requests->writer()->Next(Word("a1"));
         end(n / 5, requests);
+        requests->status();  // perhaps while the server ends the call
       }
     } else {
       while (answered < kClients * kCalls) {
