@@ -27,8 +27,7 @@ class RpcCall : public RefCounted<RpcCall, Call> {
   virtual void Cancel() = 0;
 
   // On the client's end, first of all: from here on the consumer gets the events of the call.
-  virtual void Start(ClientContext const& context,
-                     boost::shared_ptr<MessageConsumer> const& consumer) = 0;
+  virtual void Start(ClientContext const& context, boost::shared_ptr<MessageConsumer> consumer) = 0;
 
   // On the server's end, once the implementation of the method has returned: the callback, which
   // may be empty, gets the call's final status.
