@@ -14,16 +14,15 @@ function(zyr_find_schemas result)
   set(schemas)
   foreach(root IN ITEMS proto platform/proto)
     set(root ${PROJECT_SOURCE_DIR}/${root})
-    file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${root} ${root}/*.proto)
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${root} ${root}/[^.]*.proto)
     list(APPEND schemas ${files})
   endforeach()
   set(${result} ${schemas} PARENT_SCOPE)
 endfunction()
 
 # Runs generators on schema files, whenever one of ZYR_SCHEMA_FILES has changed. The target `name`
-# stands for the `files` that they write to `folder`, which holds nothing else. A file that comes out
-# as it was stays untouched, so a changed schema file recompiles what depends on the change and
-# nothing else.
+# stands for the `files` that they write to `folder`. A file that comes out as it was stays untouched,
+# so a changed schema file recompiles what depends on the change and nothing else.
 #
 #   zyr_generate(talk_code talk.proto FOLDER "talk.pb.h;talk.pb.cc" cpp class_additions)
 function(zyr_generate name schemas folder files)
@@ -38,12 +37,13 @@ function(zyr_generate name schemas folder files)
   file(GENERATE OUTPUT ${run}.arguments CONTENT "${arguments}\n")
 
   # Code of a schema file that is gone would still compile.
-  list(TRANSFORM files PREPEND ${folder}/)
-  file(GLOB_RECURSE leftovers ${folder}/*)
+  file(GLOB_RECURSE leftovers RELATIVE ${run}.fresh ${run}.fresh/*)
   list(REMOVE_ITEM leftovers ${files})
   if(leftovers)
-    file(REMOVE ${leftovers})
+    list(TRANSFORM leftovers PREPEND ${folder}/)
+    file(REMOVE ${leftovers} ${run}.generated)
   endif()
+  list(TRANSFORM files PREPEND ${folder}/)
 
   # Two steps: an error in a schema file is reported with the names of all that its step writes.
   set(scripts ${PROJECT_SOURCE_DIR}/cmake)
@@ -76,7 +76,7 @@ endfunction()
 
 zyr_find_schemas(schemas)
 file(GLOB_RECURSE ZYR_SCHEMA_FILES
-  ${PROJECT_SOURCE_DIR}/proto/*.proto ${PROJECT_SOURCE_DIR}/platform/proto/*.proto)
+  ${PROJECT_SOURCE_DIR}/proto/[^.]*.proto ${PROJECT_SOURCE_DIR}/platform/proto/[^.]*.proto)
 
 # What follows from the store's tables: their operation masks and the object types.
 set(tables ${schemas})
