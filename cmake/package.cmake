@@ -39,10 +39,14 @@ function(zyr_install_package)
     file(REMOVE ${leftovers})
   endif()
 
-  list(TRANSFORM libraries REPLACE "(.+)" "$<TARGET_FILE:\\1>")
-  configure_file(cmake/check_build.cmake.in check_build.cmake.in @ONLY)
-  file(GENERATE OUTPUT ${PROJECT_BINARY_DIR}/check_build.cmake
-    INPUT ${PROJECT_BINARY_DIR}/check_build.cmake.in)
+  # Tells when all libraries were built.
+  set(generated ${PROJECT_BINARY_DIR}/zyr_code.generated)
+  set(built ${PROJECT_BINARY_DIR}/libraries.built)
+  add_custom_command(OUTPUT ${built}
+    COMMAND ${CMAKE_COMMAND} -E touch ${built}
+    DEPENDS ${libraries} ${PROJECT_BINARY_DIR}/zyr_code.done)
+  add_custom_target(zyr_libraries ALL DEPENDS ${built})
+  configure_file(cmake/check_build.cmake.in check_build.cmake @ONLY)
 
   install(FILES proto/README.md DESTINATION ${ZYR_INSTALLED_SCHEMAS} OPTIONAL)
   install(EXPORT zyr NAMESPACE zyr:: FILE zyr-targets.cmake DESTINATION ${ZYR_INSTALLED_PACKAGE})
