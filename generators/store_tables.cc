@@ -34,7 +34,6 @@ using google::protobuf::io::Printer;
 
 std::string const kFolder = "torvix/zyr/marrowdb/";
 std::string const kPackage = "torvix.zyr.marrowdb";
-std::string const kStep = kFolder + "marrowdb_common.proto";  // declares OpMsg
 std::string const kTables = kFolder + "marrowdb_schema_";
 std::string const kMasks = kFolder + "marrowdb_ops_";
 
@@ -60,8 +59,8 @@ std::string MaskName(Descriptor const* record) {
   return Stem(record) + "OpMsg";
 }
 
-std::string MaskFile(FileDescriptor const* file) {
-  return IsTables(file) ? kMasks + file->name().substr(kTables.size()) : file->name();
+std::string MaskFile(FileDescriptor const* tables) {
+  return kMasks + tables->name().substr(kTables.size());
 }
 
 std::string MaskType(FieldDescriptor const* field) {
@@ -84,13 +83,13 @@ void PrintMasks(FileDescriptor const* file, Printer& out) {
       "syntax = \"proto2\";\n"
       "\n"
       "package $package$;\n"
-      "\n",
+      "\n"
+      "import \"torvix/zyr/marrowdb/marrowdb_common.proto\";\n",
       "tables", file->name(), "package", kPackage);
+  // Nothing else that the tables import has a place in a mask.
   for (int i = 0; i < file->dependency_count(); ++i) {
     FileDescriptor const* import = file->dependency(i);
-    // Enums of other files have no place in a mask.
-    if (import->name() != kStep && !IsTables(import)) continue;
-    out.Print("import \"$file$\";\n", "file", MaskFile(import));
+    if (IsTables(import)) out.Print("import \"$masks$\";\n", "masks", MaskFile(import));
   }
   out.Print(
       "\n"
