@@ -122,9 +122,9 @@ bool IsSet(MethodDescriptor const* method, int option) {
 
 // The class of `message`, as the classes of `service` name it: in short where that is enough.
 std::string ClassName(Descriptor const* message, ServiceDescriptor const* service) {
+  static std::set<std::string> const kMembers = {"Stub", "Service", "Request", "Response"};
   std::string const name = ClassName(message);
-  bool const is_hidden =
-      name == "Stub" || name == "Service" || service->FindMethodByName(name) != nullptr;
+  bool const is_hidden = kMembers.count(name) > 0 || service->FindMethodByName(name) != nullptr;
   bool const is_near = message->file()->package() == service->file()->package();
   return is_near && !is_hidden ? name : QualifiedClassName(message);
 }
