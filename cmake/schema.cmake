@@ -9,7 +9,8 @@ set(ZYR_SCHEMA_ROOTS
 set(ZYR_GENERATED ${PROJECT_BINARY_DIR}/include)
 file(MAKE_DIRECTORY ${ZYR_DERIVED_SCHEMAS} ${ZYR_GENERATED})
 
-# The schema files that people write, by their registered paths.
+# The schema files that people write, by their registered paths. Those that start with a dot are an
+# editor's.
 function(zyr_find_schemas result)
   set(schemas)
   foreach(root IN ITEMS proto platform/proto)
