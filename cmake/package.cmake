@@ -39,9 +39,10 @@ function(zyr_install_package)
     file(REMOVE ${leftovers})
   endif()
 
-  # Tells when all libraries were built.
+  # Tells when all libraries were built. What was added since isn't, so each configuration starts anew.
   set(generated ${PROJECT_BINARY_DIR}/zyr_code.generated)
   set(built ${PROJECT_BINARY_DIR}/libraries.built)
+  file(REMOVE ${built})
   add_custom_command(OUTPUT ${built}
     COMMAND ${CMAKE_COMMAND} -E touch ${built}
     DEPENDS ${libraries} ${PROJECT_BINARY_DIR}/zyr_code.done)
