@@ -108,8 +108,8 @@ class InProcessCall {
       room->call->Drop(room->side);
     }
 
-    void Start(ClientContext const&, boost::shared_ptr<MessageConsumer> consumer) override {
-      call_->Start(std::move(consumer));
+    void Start(ClientContext const&, boost::shared_ptr<MessageConsumer> const& consumer) override {
+      call_->Start(consumer);
     }
     void Send(google::protobuf::Message const& message) override {
       call_->Send(side_, message, nullptr);
@@ -148,7 +148,7 @@ class InProcessCall {
   }
 
   // What the ends do.
-  void Start(boost::shared_ptr<MessageConsumer> consumer);
+  void Start(boost::shared_ptr<MessageConsumer> const& consumer);
   void Send(CallSide from, google::protobuf::Message const& message, Status const* ending) {
     Send(from, &Encoded(message).payload(), ending);
   }
@@ -206,8 +206,8 @@ class InProcessCall {
 
 // ---- What the ends do
 
-void InProcessCall::Start(boost::shared_ptr<MessageConsumer> consumer) {
-  consumer_ = std::move(consumer);
+void InProcessCall::Start(boost::shared_ptr<MessageConsumer> const& consumer) {
+  consumer_ = consumer;
   server_listens_ = has_client_stream_;
   is_over_.store(false, std::memory_order_relaxed);
   Status const answer = Try([&] { return consumer_->Prepare(kNoContext); });

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "odd_names.rpc.h"
@@ -37,10 +36,11 @@ class Call : public RpcCall {
   explicit Call(Log* log) : log_(log) {}
   ~Call() override { log_->push_back("destroyed"); }
 
-  void Start(ClientContext const& context, boost::shared_ptr<MessageConsumer> consumer) override {
+  void Start(ClientContext const& context,
+             boost::shared_ptr<MessageConsumer> const& consumer) override {
     log_->push_back("start");
     started_with = &context;
-    this->consumer = std::move(consumer);
+    this->consumer = consumer;
   }
   void Send(google::protobuf::Message const& message) override {
     log_->push_back("send " + message.ShortDebugString());

@@ -21,9 +21,13 @@ class ServiceBase;
 //   MarrowDb::Stub stub("", "", ClientContext(), channel);
 //
 // Messages cross it as bytes, as they would a network. An event runs on the thread that causes it,
-// mostly before the operation that caused it returns: hold no lock while you call a method or write
-// to a call. Where many events run within one another, the next one waits until some have returned:
-// never block an event until another one comes.
+// mostly before the operation that caused it returns: hold no lock while you call a method, write
+// to a call, cancel it or drop its last handle or writer. Where many events run within one another,
+// the next one waits until some have returned: never block an event until another one comes.
+//
+// A service's method is such an event, too. Mostly the client gets its handle only when that has
+// returned, and can't cancel before: a method that answers for long keeps its own handle and
+// returns.
 //
 // When several threads write to a call, one of them runs the events of all, and its operation
 // returns once none waits any more: if the others go on writing, that can take as long as they do.

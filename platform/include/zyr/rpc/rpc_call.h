@@ -13,26 +13,46 @@ namespace zyr::rpc {
 
 class MessageConsumer;
 
-// What one end of a call sends. Each operation is done with its arguments when it returns.
+// What one end of a call sends. The call core implements this; applications call it through their
+// handles and writers, on any thread, several at a time, and also when the stream or the call has
+// ended: then it does nothing.
+//
+// Each operation is done with its arguments when it returns. The end may lose its last reference
+// while it runs.
 class Call : public IRefCountable {
  public:
+  // If the client doesn't stream, its one message is the whole request, and no ending follows.
   virtual void Send(google::protobuf::Message const& message) = 0;
+
+  // Send() and Finish() in one.
   virtual void SendLast(google::protobuf::Message const& message, Status const& status) = 0;
+
+  // Ends this end's stream. The server's ends the call as well, with this status. So does an error
+  // of the client, unless the server has ended the call by the time its observer has heard of it.
   virtual void Finish(Status const& status) = 0;
 };
 
 // One end of a call. The client's and the server's end of the same call are two objects.
+//
+// The references to an end are the application's. When the last one goes, nobody can finish its
+// stream any more: if that is still open, the core ends the call, or the other side waits for ever.
+// So the core keeps none itself, and learns of it by the destructor.
 class RpcCall : public RefCounted<RpcCall, Call> {
  public:
+  // Ends the call for both sides, with kAborted. Messages that are still on their way may get lost.
   virtual void Cancel() = 0;
 
-  // On the client's end, first of all: from here on the consumer gets the events of the call.
-  virtual void Start(ClientContext const& context, boost::shared_ptr<MessageConsumer> consumer) = 0;
+  // On the client's end, once and first of all: from here on the consumer gets the events of the
+  // call, also before this returns. The core keeps it until the last one.
+  virtual void Start(ClientContext const& context,
+                     boost::shared_ptr<MessageConsumer> const& consumer) = 0;
 
-  // On the server's end, once the implementation of the method has returned: the callback, which
-  // may be empty, gets the call's final status.
+  // On the server's end, when the implementation of the method has returned. The callback may be
+  // empty. Otherwise it gets the call's final status, once, also if the call is over already. It
+  // may throw, and it may hold this end: destroy it when it has run.
   virtual void SetStatusCallback(boost::function<void(Status const&)> const& callback) = 0;
 
+  // The final status, or kUnknown as long as there is none.
   virtual Status status() = 0;
 };
 

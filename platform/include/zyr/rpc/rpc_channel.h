@@ -7,12 +7,13 @@
 
 namespace zyr::rpc {
 
-// A way to the servers.
+// A way to the servers. Its calls may outlive it.
 class RpcChannel {
  public:
   virtual ~RpcChannel() = default;
 
-  // The client's end of a new call, never null.
+  // The client's end of a new call, never null. A method that nobody serves shows when the call
+  // ends, with kUnimplemented. Any thread may call this.
   virtual boost::intrusive_ptr<RpcCall> CreateCall(RpcMethod const& method) = 0;
 };
 

@@ -15,8 +15,11 @@ namespace zyr::rpc {
 // the server, the request on the client.
 //
 // Keep the handle, or its writer, for as long as you want to act on the call. Dropping them sends
-// nothing. A call that nobody can answer any more, or a stream that nobody can finish, is the call
-// core's to end: the in-process one does so at once.
+// nothing, but the core ends a call that nobody can answer any more, or whose requests nobody can
+// finish.
+//
+// Events of either end may run within what you do here. So hold no lock that they take, neither
+// while you write or cancel nor while you drop the last reference.
 template <typename T>
 class CallHandle : public IRefCountable, private boost::noncopyable {
  public:

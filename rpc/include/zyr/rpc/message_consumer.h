@@ -6,13 +6,20 @@
 
 namespace zyr::rpc {
 
-// Where the call core delivers the events of a client's call: one at a time, CallStatus() last. An
-// answer other than success means that the event was lost.
+// Where the call core delivers the events of a client's call: on any thread, but one at a time, and
+// in the order in which they are declared here.
+//
+// An answer other than success means that the event was lost: the core ends the call with that
+// status, or the loss would pass for success. They throw only when memory runs out, which is such a
+// loss, too.
 class MessageConsumer {
  public:
+  // Once. What the context tells is up to the core.
   virtual Status Prepare(BaseContext const& context) = 0;
   virtual Status Next(array_view<unsigned char> const& payload) = 0;
+  // How the server ended its answers. Doesn't come if something else ends the call.
   virtual Status RemoteStatus(Status const& status) = 0;
+  // How the call ended. Always comes, once: with UNAVAILABLE, say, if the connection breaks.
   virtual Status CallStatus(Status const& status) = 0;
   virtual ~MessageConsumer() = default;
 };

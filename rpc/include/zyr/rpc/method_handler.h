@@ -9,21 +9,30 @@
 
 namespace zyr::rpc {
 
-// Where the call core delivers the events of an incoming call: RunHandler() first, then, if the
-// client streams, the events of its stream. They come one at a time. An answer other than success
-// means that the event was lost.
+// Where the call core delivers the events of an incoming call: on any thread, but one at a time,
+// and in the order in which they are declared here. All but the first come only if the client
+// streams.
+//
+// An answer other than success means that the event was lost: the core ends the call with that
+// status, or the loss would pass for success. They throw only when memory runs out, which is such a
+// loss, too.
 class MethodHandler {
  public:
   struct Parameters {
-    boost::intrusive_ptr<RpcCall> call;
+    boost::intrusive_ptr<RpcCall> call;  // the server's end
     ServerContext context;
     array_view<unsigned char> const& payload;  // the request, unless the client streams
   };
 
   virtual ~MethodHandler() = default;
+
+  // Runs the service's method, which may answer and end the call before this returns. The core may
+  // leave it out if the call is over by then.
   virtual Status RunHandler(Parameters const& parameters) = 0;
   virtual Status RunObserverNext(array_view<unsigned char> const& payload) = 0;
+  // How the client ended its stream. Doesn't come if something else ends the call.
   virtual Status RunObserverRemoteStatus(Status const& status) = 0;
+  // How the call ended. Always comes, once, also when RunHandler() has failed.
   virtual Status RunObserverCallStatus(Status const& status) = 0;
 };
 

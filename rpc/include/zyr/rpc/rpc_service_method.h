@@ -11,8 +11,8 @@ class RpcServiceMethod : public RpcMethod {
   using RpcMethod::RpcMethod;
   virtual ~RpcServiceMethod() = default;
 
-  // The handler for a call that comes in. If the client streams, it is a new one, which belongs to
-  // the core. Otherwise it serves all calls and belongs to the method.
+  // The handler for a call that comes in. If the client streams, it is a new one, which the core
+  // deletes after the last event. Otherwise it serves all calls and belongs to the method.
   virtual MethodHandler* handler() = 0;
 };
 

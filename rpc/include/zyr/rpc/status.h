@@ -28,7 +28,8 @@ struct Status {
   std::string message;
 };
 
-// A status that an application gives, not the bindings or the call core.
+// A status that an application gives, not the bindings or the call core. Take its code from
+// RpcStatusMsg, too: peers in other processes may not be told any other.
 struct AppStatus : Status {
   using Status::Status;
 };
