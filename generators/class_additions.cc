@@ -8,6 +8,7 @@
 #include <google/protobuf/compiler/code_generator.h>
 #include <google/protobuf/compiler/plugin.h>
 #include <google/protobuf/descriptor.h>
+#include <google/protobuf/descriptor.pb.h>
 #include <google/protobuf/io/printer.h>
 
 #include <cctype>
@@ -41,8 +42,8 @@ class ClassAdditions : public CodeGenerator {
  public:
   bool Generate(FileDescriptor const* file, std::string const&, GeneratorContext* context,
                 std::string*) const override {
-    const std::string classes = file->name().substr(0, file->name().rfind('.')) + ".pb";
-    const std::string identifier = Identifier(file->name());
+    std::string const classes = file->name().substr(0, file->name().rfind('.')) + ".pb";
+    std::string const identifier = Identifier(file->name());
 
     PrintTo(context->OpenForInsert(classes + ".h", "namespace_scope"), [&](Printer& out) {
       out.Print(
@@ -68,6 +69,7 @@ class ClassAdditions : public CodeGenerator {
  private:
   static void CheckMerge(Descriptor const* message, GeneratorContext* context,
                          std::string const& source) {
+    if (message->options().map_entry()) return;  // a map's own class, which merges otherwise
     // A message without fields or extensions has nothing to merge, and no code of its own to do it.
     if (message->field_count() + message->extension_range_count() > 0) {
       PrintTo(
@@ -83,6 +85,6 @@ class ClassAdditions : public CodeGenerator {
 }  // namespace
 
 int main(int argc, char* argv[]) {
-  const ClassAdditions generator;
+  ClassAdditions const generator;
   return google::protobuf::compiler::PluginMain(argc, argv, &generator);
 }

@@ -177,7 +177,7 @@ class $Service$ {
 };
 
 // Calls $Service$ over a channel.
-// A method returns at once; the answers come to the observer.
+// A method doesn't wait for the answers: they come to the observer.
 class $Service$::Stub : public ::zyr::rpc::StubBase {
  public:
   Stub(std::string const& first, std::string const& second,
@@ -247,10 +247,11 @@ $Service$::Stub::Stub(std::string const& first, std::string const& second,
   auto table = std::make_unique<::zyr::rpc::RpcServiceTable>();
   table->service_name = "$full_service$";
 )");
+  // A method may have the service's name: `class` asks for the service.
   PrintMethods(service, out, R"(
   table->methods.push_back(
       new ::zyr::rpc::RpcServiceMethodT<
-          $Service$,
+          class $Service$,
           $Service$Methods<$Service$Method::$Method$>>(
           "$package$",
           "$Service$",

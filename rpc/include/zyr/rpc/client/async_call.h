@@ -13,9 +13,9 @@
 #include "zyr/rpc/rpc_channel.h"
 #include "zyr/rpc/rpc_method.h"
 
-// How a stub's methods call the server. They don't wait for answers, which come to the observer;
-// but within one process the server's method may run before they return. Calls may overtake one
-// another.
+// How a stub's methods call the server. They don't wait for the answers: these come to the
+// observer. But within one process the server's method mostly runs before they return. Calls may
+// overtake one another.
 namespace zyr::rpc::client {
 
 // Calls a method that takes a single request.
