@@ -3,6 +3,7 @@
 set(CMAKE_CXX_STANDARD 17)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_UNITY_BUILD OFF)  # generated files use the same names within
 
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
@@ -32,14 +33,24 @@ set(ZYR_GENERATED_OPTIONS -w -fno-sanitize=vptr,null,alignment,object-size)
 # How the shared libraries of the product are made.
 add_library(zyr_shared INTERFACE)
 target_compile_options(zyr_shared INTERFACE
+  -fvisibility=default            # a project that adds this one may hide its own names
   -fvisibility-inlines-hidden     # they come with the headers: no library has to export its copies
   -fno-semantic-interposition)    # nobody replaces a function, so the compiler may build on it
 target_link_options(zyr_shared INTERFACE
   LINKER:--as-needed  # a library loads what it uses, not all that stands behind it
-  LINKER:-z,defs      # a library names all that it needs, so it can be loaded alone
   LINKER:-z,now       # a missing symbol shows at load, not in the middle of the night
   LINKER:-z,nodelete  # its descriptors stay registered, so the library has to stay in memory
   LINKER:-Bsymbolic-functions)  # loads in two thirds of the time
+
+if(PROJECT_IS_TOP_LEVEL)
+  target_link_options(zyr_shared INTERFACE
+    LINKER:-z,defs)  # a library names all that it needs, so it can be loaded alone
+else()
+  # A project that adds this one may ask for more warnings, or for a sanitizer that only its program
+  # brings. That doesn't stop it here, and its own code isn't warned of these headers.
+  target_compile_options(zyr_warnings INTERFACE -w)
+  set_directory_properties(PROPERTIES SYSTEM ON)
+endif()
 
 # Adds every folder below `parent` that has a CMakeLists.txt.
 function(zyr_add_folders parent)

@@ -119,7 +119,7 @@ void MemoryStore::Monitor(Context* context, MonitorRequestMsg const&,
   int const id = ++last_monitor_;
   monitors_[id] = call;  // keeps the call open when this returns
   context->status_callback = [this, id](zyr::rpc::Status const&) {
-    std::lock_guard<std::mutex> const lock(mutex_);
+    std::lock_guard<std::mutex> const later(mutex_);
     monitors_.erase(id);
   };
 }

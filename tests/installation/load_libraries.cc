@@ -31,7 +31,7 @@ bool Load(Libraries const& libraries) {
 
 // This program links nothing of the product, so a child of it starts clean.
 bool LoadInNewProcess(Libraries const& libraries) {
-  const pid_t child = fork();
+  pid_t const child = fork();
   if (child == 0) _exit(Load(libraries) ? 0 : 1);
   int status = -1;
   return child > 0 && waitpid(child, &status, 0) == child && status == 0;
@@ -57,7 +57,7 @@ int main(int argc, char* argv[]) {
       ++failures;
     }
   }
-  const Libraries backwards(libraries.rbegin(), libraries.rend());
+  Libraries const backwards(libraries.rbegin(), libraries.rend());
   for (Libraries const& all : {libraries, backwards}) {
     if (!LoadInNewProcess(all)) {
       std::cerr << "The libraries don't load together, from " << all.front() << " on\n";
