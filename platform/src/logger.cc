@@ -13,18 +13,13 @@ int Logger::logLevel = 2;
 
 Logger::Logger(LibraryLogLevel /*level*/) {}
 
-Logger::~Logger() {
-  line_ += '\n';
-  std::fwrite(line_.data(), 1, line_.size(), stderr);
-}
-
 Logger& Logger::s2comp(char const* component) {
-  line_.append(component).append(" ");
+  component_ = component;
   return *this;
 }
 
 Logger& Logger::tag(char const* tag) {
-  line_.append(tag).append(" ");
+  tag_ = tag;
   return *this;
 }
 
@@ -32,11 +27,10 @@ void Logger::put(char const* format, ...) {
   char* text = nullptr;
   std::va_list arguments;
   va_start(arguments, format);
-  if (vasprintf(&text, format, arguments) >= 0) {
-    line_ += text;
-    std::free(text);
-  }
+  bool const has_text = vasprintf(&text, format, arguments) >= 0;
   va_end(arguments);
+  std::fprintf(stderr, "%s %s %s\n", component_, tag_, has_text ? text : format);
+  if (has_text) std::free(text);
 }
 
 }  // namespace zyr

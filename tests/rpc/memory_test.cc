@@ -108,5 +108,13 @@ TEST_P(WithoutMemory, EveryCallEndsAndNoneSucceeds) {
 // Where events run at once, where they begin to wait, and where all of them do.
 INSTANTIATE_TEST_SUITE_P(AtDepth, WithoutMemory, testing::Values(1, 15, 16));
 
+TEST(Log, IsWrittenWithoutMemory) {
+  testing::internal::CaptureStderr();
+  allocations_left = 0;
+  ::zyr::Logger(::zyr::LibraryLogLevel(2)).s2comp("zyr-rpc").tag("errorCode:RPC101").put("%d", 1);
+  allocations_left = -1;
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "zyr-rpc errorCode:RPC101 1\n");
+}
+
 }  // namespace
 }  // namespace torvix::zyr::test
