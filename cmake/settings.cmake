@@ -16,6 +16,10 @@ include(GNUInstallDirs)
 set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON)  # for projects that add this one
 find_package(Boost REQUIRED)
 find_package(Protobuf REQUIRED)
+if(NOT Protobuf_VERSION MATCHES "^3\\.21\\.")
+  message(FATAL_ERROR "Protocol buffers 3.21 are needed, as in Debian 12, not ${Protobuf_VERSION}: "
+    "generators/class_additions.cc completes the code that this version writes.")
+endif()
 
 # Code that people write here compiles without a warning. Generated code is exempt.
 add_library(zyr_warnings INTERFACE)
