@@ -22,32 +22,49 @@ function(zyr_install_schema schema)
   install(FILES ${files} DESTINATION ${ZYR_INSTALLED_SCHEMAS}/${folder} OPTIONAL)
 endfunction()
 
-function(zyr_install_package)
-  get_property(libraries GLOBAL PROPERTY ZYR_LIBRARIES)
-
-  # A library that is gone would still load, and bring its schema files a second time.
-  set(folder ${CMAKE_LIBRARY_OUTPUT_DIRECTORY})
-  file(GLOB leftovers ${folder}/*_msgs.so ${folder}/*_rpc.so)
+# Removes libraries that are gone: they would still load, and bring their schema files a second time.
+# The platform may have put others beside them, so each configuration notes which ones it builds.
+function(zyr_remove_leftovers libraries)
+  set(list ${PROJECT_BINARY_DIR}/libraries.list)
+  set(leftovers)
+  if(EXISTS ${list})
+    file(STRINGS ${list} leftovers)
+  endif()
+  set(files)
   foreach(library IN LISTS libraries)
     get_target_property(name ${library} OUTPUT_NAME)
     if(NOT name)
       set(name ${library})
     endif()
-    list(REMOVE_ITEM leftovers ${folder}/lib${name}.so)
+    list(APPEND files ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/lib${name}.so)
   endforeach()
+  list(REMOVE_ITEM leftovers ${files})
   if(leftovers)
     file(REMOVE ${leftovers})
   endif()
+  list(JOIN files "\n" files)
+  file(WRITE ${list} "${files}\n")
+endfunction()
 
-  # Tells when all libraries were built. What was added since isn't, so each configuration starts anew.
+# Lets an installation take from the sources only what all libraries were built from.
+function(zyr_check_installation libraries)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/rpc/*.h ${ZYR_PLATFORM}/*.h)
+  list(APPEND sources ${ZYR_SCHEMA_FILES})
   set(generated ${PROJECT_BINARY_DIR}/zyr_code.generated)
   set(built ${PROJECT_BINARY_DIR}/libraries.built)
-  file(REMOVE ${built})
+  set(check ${PROJECT_BINARY_DIR}/check_build.cmake)
+  configure_file(cmake/check_build.cmake.in ${check} @ONLY)
   add_custom_command(OUTPUT ${built}
-    COMMAND ${CMAKE_COMMAND} -E touch ${built}
-    DEPENDS ${libraries} ${PROJECT_BINARY_DIR}/zyr_code.done)
+    COMMAND ${CMAKE_COMMAND} -DIS_BUILT=ON -P ${check}
+    DEPENDS ${libraries} ${PROJECT_BINARY_DIR}/zyr_code.done ${sources} ${check}
+    VERBATIM)
   add_custom_target(zyr_libraries ALL DEPENDS ${built})
-  configure_file(cmake/check_build.cmake.in check_build.cmake @ONLY)
+endfunction()
+
+function(zyr_install_package)
+  get_property(libraries GLOBAL PROPERTY ZYR_LIBRARIES)
+  zyr_remove_leftovers("${libraries}")
+  zyr_check_installation("${libraries}")
 
   install(FILES proto/README.md DESTINATION ${ZYR_INSTALLED_SCHEMAS} OPTIONAL)
   install(EXPORT zyr NAMESPACE zyr:: FILE zyr-targets.cmake DESTINATION ${ZYR_INSTALLED_PACKAGE})

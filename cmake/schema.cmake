@@ -3,18 +3,21 @@
 
 find_program(ZYR_PROTOC protoc REQUIRED)
 
+# The schema files that people write: the product's and the platform's. A platform without any takes
+# those of the stand-in.
+set(ZYR_WRITTEN_SCHEMAS ${PROJECT_SOURCE_DIR}/proto ${ZYR_PLATFORM}/proto)
+if(NOT EXISTS ${ZYR_PLATFORM}/proto)
+  set(ZYR_WRITTEN_SCHEMAS ${PROJECT_SOURCE_DIR}/proto ${PROJECT_SOURCE_DIR}/platform/proto)
+endif()
 set(ZYR_DERIVED_SCHEMAS ${PROJECT_BINARY_DIR}/proto)
-set(ZYR_SCHEMA_ROOTS
-  ${PROJECT_SOURCE_DIR}/proto ${PROJECT_SOURCE_DIR}/platform/proto ${ZYR_DERIVED_SCHEMAS})
+set(ZYR_SCHEMA_ROOTS ${ZYR_WRITTEN_SCHEMAS} ${ZYR_DERIVED_SCHEMAS})
 set(ZYR_GENERATED ${PROJECT_BINARY_DIR}/include)
 file(MAKE_DIRECTORY ${ZYR_DERIVED_SCHEMAS} ${ZYR_GENERATED})
 
-# The schema files that people write, by their registered paths. Those that start with a dot are an
-# editor's.
+# The written schema files, by their registered paths. Those that start with a dot are an editor's.
 function(zyr_find_schemas result)
   set(schemas)
-  foreach(root IN ITEMS proto platform/proto)
-    set(root ${PROJECT_SOURCE_DIR}/${root})
+  foreach(root IN LISTS ZYR_WRITTEN_SCHEMAS)
     file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${root} ${root}/[^.]*.proto)
     list(APPEND schemas ${files})
   endforeach()
@@ -76,8 +79,8 @@ function(zyr_generate_code name schemas folder)
 endfunction()
 
 zyr_find_schemas(schemas)
-file(GLOB_RECURSE ZYR_SCHEMA_FILES
-  ${PROJECT_SOURCE_DIR}/proto/[^.]*.proto ${PROJECT_SOURCE_DIR}/platform/proto/[^.]*.proto)
+list(TRANSFORM ZYR_WRITTEN_SCHEMAS APPEND /[^.]*.proto OUTPUT_VARIABLE patterns)
+file(GLOB_RECURSE ZYR_SCHEMA_FILES ${patterns})
 
 # What follows from the store's tables: their operation masks and the object types.
 set(tables ${schemas})
