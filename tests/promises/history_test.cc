@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 #include <stdio.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <sstream>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -35,21 +37,26 @@ std::vector<std::string> CurrentSchemas() {
 // The checkout may belong to another user, as it does on build machines.
 std::string const kGit = "git -C '" + kRoot + "' -c safe.directory='*' ";
 
+// What a command prints. It throws if the command fails.
 std::string Output(std::string const& command) {
   std::string output;
   FILE* const pipe = popen(command.c_str(), "r");
   char buffer[65536];
   while (size_t const size = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, size);
-  pclose(pipe);
+  if (pclose(pipe) != 0) {
+    throw std::runtime_error("git can't read the history. A partial clone needs its origin.");
+  }
   return output;
 }
 
 // Every version that led to the current commit, the oldest first. None without git or a history.
 std::vector<std::string> EarlierSchemas() {
   std::vector<std::string> schemas;
+  if (std::system((kGit + "rev-parse --quiet --verify HEAD >/dev/null").c_str()) != 0) return {};
   std::istringstream objects(Output(
-      kGit +
-      "rev-list --objects --topo-order --reverse --full-history HEAD -- proto platform/proto | " +
+      "objects=$(" + kGit +
+      "rev-list --objects --topo-order --reverse --full-history HEAD -- proto platform/proto) && "
+      "echo \"$objects\" | " +
       kGit + "cat-file --batch='%(objectsize) %(rest)'"));
   std::string path;
   for (size_t size; objects >> size && std::getline(objects, path);) {

@@ -71,6 +71,9 @@ class Promises {
       AddTypes(Package(file), file.message_type(), file.enum_type());
     }
     for (FileDescriptorProto const& file : files) {
+      Promises own;
+      own.AddTypes(Package(file), file.message_type(), file.enum_type());
+      own_types_ = std::move(own.by_name_);
       AddRetiredTables(Option(file.options(), "deprecated_object_type_id"));
       AddFields(Package(file), file.extension());
       for (DescriptorProto const& message : file.message_type()) AddMessage(Package(file), message);
@@ -182,18 +185,21 @@ class Promises {
     }
   }
 
-  // The full name of a type that a declaration in `scope` names.
+  // The full name of a type that a declaration in `scope` names. What lies within a message counts
+  // only if this version of the file has it.
   std::string TypeName(std::string const& type, std::string scope) const {
     if (type[0] == '.') return type;
-    while (!scope.empty() && by_name_.count(scope + "." + type) == 0) {
-      scope.resize(scope.rfind('.'));
-    }
+    auto const is_found = [&] {
+      return (by_name_.count(scope) > 0 ? own_types_ : by_name_).count(scope + "." + type) > 0;
+    };
+    while (!scope.empty() && !is_found()) scope.resize(scope.rfind('.'));
     return scope + "." + type;
   }
 
   std::map<std::string, Promise> by_name_;
   std::map<std::string, std::string> holders_;  // names by number
   std::set<std::string> messages_;              // whose first version is known
+  std::map<std::string, Promise> own_types_;    // of the file that is being read
 };
 
 }  // namespace
