@@ -5,8 +5,7 @@
 // platform gives it.
 
 #include <boost/make_shared.hpp>
-#include <iomanip>
-#include <iostream>
+#include <cstdio>
 #include <string>
 #include <vector>
 
@@ -22,15 +21,14 @@ namespace {
 constexpr char const* kRequest = "client --> store";
 constexpr char const* kAnswer = "client <-- store";
 
+// A line is written in one go: other threads may write theirs at the same time.
 void Print(char const* direction, char const* method, google::protobuf::Message const& message) {
   std::string const text = message.ShortDebugString();
-  std::cout << direction << "  " << std::left << std::setw(9) << method
-            << (text.empty() ? "{}" : text) << "\n";
+  std::printf("%s  %-9s%s\n", direction, method, text.empty() ? "{}" : text.c_str());
 }
 
 void Print(char const* method, zyr::rpc::Status const& status) {
-  std::cout << kAnswer << "  " << std::left << std::setw(9) << method << "ended with status "
-            << status.code << "\n";
+  std::printf("%s  %-9sended with status %d\n", kAnswer, method, status.code);
 }
 
 // Rows travel as bytes.
