@@ -60,7 +60,7 @@ function(zyr_check_schema_files)
     zyr_schema_target(${schema} target)
     if(NOT TARGET ${target})
       message(FATAL_ERROR "${schema} belongs to no library: name it in the CMakeLists.txt of one, "
-        "msgs/<library>/CMakeLists.txt.")
+        "such as msgs/<library>/CMakeLists.txt.")
     endif()
   endforeach()
 endfunction()

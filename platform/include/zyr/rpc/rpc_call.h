@@ -18,7 +18,7 @@ class MessageConsumer;
 // ended: then it does nothing.
 //
 // Each operation is done with its arguments when it returns. The end may lose its last reference
-// while it runs.
+// while it runs. When memory runs out it may throw, but a call that has started still ends.
 class Call : public IRefCountable {
  public:
   // If the client doesn't stream, its one message is the whole request, and no ending follows.
@@ -27,8 +27,9 @@ class Call : public IRefCountable {
   // Send() and Finish() in one.
   virtual void SendLast(google::protobuf::Message const& message, Status const& status) = 0;
 
-  // Ends this end's stream. The server's ends the call as well, with this status. So does an error
-  // of the client, unless the server has ended the call by the time its observer has heard of it.
+  // Ends this end's stream. The server's ends the call as well: with this status, unless the client
+  // loses an answer. So does an error of the client, unless the server has ended the call by the
+  // time its observer has heard of it.
   virtual void Finish(Status const& status) = 0;
 };
 

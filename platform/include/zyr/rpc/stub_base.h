@@ -12,7 +12,7 @@ namespace zyr::rpc {
 // caller gives none.
 class StubBase {
  public:
-  // This call core has no use for the two texts.
+  // The two texts are for the platform's own use. This one has none.
   StubBase(std::string const& /*first*/, std::string const& /*second*/,
            ClientContext const& context, boost::shared_ptr<RpcChannel> const& channel)
       : context_(context), channel_(channel) {}

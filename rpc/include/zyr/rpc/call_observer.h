@@ -8,7 +8,8 @@ namespace zyr::rpc {
 // is the response; on the server of a method with a client stream, the request.
 //
 // An observer belongs to the application, which keeps it alive until CallStatus() is called. Events
-// may come on any thread, and on the client before the stub's method has returned.
+// may come on any thread, and on the client before the stub's method has returned. Never block one
+// until another one comes: it may need the same thread.
 //
 // A call is over when the server has ended its answers, when either end cancels, or when something
 // fails. There is no time limit: as long as the server keeps its handle and does nothing, neither

@@ -80,8 +80,8 @@ struct CallContext {
 
   ServerContext server_context;
 
-  // An implementation may set this, to be told the call's final status. If it holds the call's
-  // handle, the call stays open until somebody ends it.
+  // An implementation that doesn't throw may set this, to be told the call's final status. If the
+  // callback holds the call's handle, the call stays open until somebody ends it.
   boost::function<void(Status const&)> status_callback;
 };
 

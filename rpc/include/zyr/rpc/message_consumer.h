@@ -14,12 +14,12 @@ namespace zyr::rpc {
 // loss, too.
 class MessageConsumer {
  public:
-  // Once. What the context tells is up to the core.
+  // Once. The bindings don't look at the context.
   virtual Status Prepare(BaseContext const& context) = 0;
   virtual Status Next(array_view<unsigned char> const& payload) = 0;
-  // How the server ended its answers. Doesn't come if something else ends the call.
+  // How the answers ended. Only comes if the server ended them or failed, not after a cancel.
   virtual Status RemoteStatus(Status const& status) = 0;
-  // How the call ended. Always comes, once: with UNAVAILABLE, say, if the connection breaks.
+  // How the call ended. Always comes, once: with kUnavailable if the connection breaks.
   virtual Status CallStatus(Status const& status) = 0;
   virtual ~MessageConsumer() = default;
 };

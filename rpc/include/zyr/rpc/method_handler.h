@@ -27,10 +27,11 @@ class MethodHandler {
   virtual ~MethodHandler() = default;
 
   // Runs the service's method, which may answer and end the call before this returns. The core may
-  // leave it out if the call is over by then.
+  // leave it out if the call is over by then. Act on its answer before you let go of `call`, or the
+  // call ends as one that nobody answers.
   virtual Status RunHandler(Parameters const& parameters) = 0;
   virtual Status RunObserverNext(array_view<unsigned char> const& payload) = 0;
-  // How the client ended its stream. Doesn't come if something else ends the call.
+  // How the requests ended. Only comes if the client ended or dropped them, not after a cancel.
   virtual Status RunObserverRemoteStatus(Status const& status) = 0;
   // How the call ended. Always comes, once, also when RunHandler() has failed.
   virtual Status RunObserverCallStatus(Status const& status) = 0;

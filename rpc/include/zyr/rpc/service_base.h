@@ -13,7 +13,8 @@ struct RpcServiceTable {
   boost::ptr_vector<RpcServiceMethod> methods;
 };
 
-// The base of every generated service class.
+// The base of every generated service class. A service has to outlive its calls and all their
+// events.
 class ServiceBase {
  public:
   // Built on the first call, which must have returned before calls are served.

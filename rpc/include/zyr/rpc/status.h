@@ -15,6 +15,7 @@ enum StatusCode : std::int32_t {
   kAborted = 9,            // one end cancelled, or the client dropped the call before all was sent
   kUnimplemented = 11,     // nobody serves the method
   kInternal = 12,          // an event came that nobody observes
+  kUnavailable = 13,       // the connection to the other process broke
   kDataLoss = 14,          // a message didn't parse
   kApplicationError = 15,  // an application threw, or the service gave no observer or no ending
 };
