@@ -1,9 +1,9 @@
 #pragma once
 
 #include <boost/intrusive_ptr.hpp>
+#include <boost/unordered_map.hpp>
 #include <map>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "zyr/rpc/rpc_call.h"
@@ -49,7 +49,7 @@ class InProcessChannel : public RpcChannel {
   std::map<std::string_view, RpcServiceMethod*> methods_;  // by full path
   // By the address of their full path. A stub and a service of the same binding share the text, and
   // to find it without reading it saves a twelfth of a short call.
-  std::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
+  boost::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
 };
 
 }  // namespace zyr::rpc
