@@ -49,26 +49,28 @@ std::string Output(std::string const& command) {
   return output;
 }
 
-// Every version that led to the current commit, the oldest first. None without git or a history.
-std::vector<std::string> EarlierSchemas() {
-  std::vector<std::string> schemas;
+// What each commit that led to the current one changed, the oldest first. Nothing without git or a
+// history.
+std::vector<std::vector<std::string>> EarlierSchemas() {
+  std::vector<std::vector<std::string>> schemas;
   if (std::system((kGit + "rev-parse --quiet --verify HEAD >/dev/null").c_str()) != 0) return {};
-  std::istringstream objects(Output(
-      "objects=$(" + kGit +
-      "rev-list --objects --topo-order --reverse --full-history HEAD -- proto platform/proto) && "
-      "echo \"$objects\" | " +
-      kGit + "cat-file --batch='%(objectsize) %(rest)'"));
-  std::string path;
-  for (size_t size; objects >> size && std::getline(objects, path);) {
+  std::string const list =
+      "rev-list HEAD --objects --in-commit-order --topo-order --reverse --full-history";
+  std::istringstream objects(Output("objects=$(" + kGit + list +
+                                    " -- proto platform/proto) && echo \"$objects\" | " + kGit +
+                                    "cat-file --batch='%(objecttype) %(objectsize) %(rest)'"));
+  std::string type, path;
+  for (size_t size; objects >> type >> size && std::getline(objects, path);) {
     std::string content(size, '\0');
     objects.read(content.data(), size);
-    if (std::filesystem::path(path).extension() == ".proto") schemas.push_back(content);
+    if (type == "commit") schemas.emplace_back();
+    if (std::filesystem::path(path).extension() == ".proto") schemas.back().push_back(content);
   }
   return schemas;
 }
 
 TEST(SchemaFiles, KeepWhatTheyPromisedToPeers) {
-  std::vector<std::string> const earlier = EarlierSchemas();
+  std::vector<std::vector<std::string>> const earlier = EarlierSchemas();
   if (earlier.empty()) GTEST_SKIP() << "There is no git history to compare the schema files with.";
 
   std::string const meant = "\n" + Read(kRoot + "/" + kBrokenOnPurpose);

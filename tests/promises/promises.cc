@@ -204,10 +204,11 @@ class Promises {
 
 }  // namespace
 
-std::vector<std::string> BrokenPromises(std::vector<std::string> const& earlier,
+std::vector<std::string> BrokenPromises(std::vector<std::vector<std::string>> const& earlier,
                                         std::vector<std::string> const& now) {
   Promises made;
-  made.Add(earlier);
+  // Each at its time: a later type may hide the one that a field had.
+  for (std::vector<std::string> const& changed : earlier) made.Add(changed);
   made.Add(now);  // what is new has to suit those who don't know it yet
   Promises kept;
   kept.Add(now);

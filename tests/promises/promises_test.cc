@@ -87,8 +87,10 @@ TEST(BrokenPromises, AreNamed) {
   };
   for (Case const& broken : cases) {
     SCOPED_TRACE(broken.what);
-    Lines earlier;
-    for (std::string const& declarations : broken.earlier) earlier.push_back(Schema(declarations));
+    std::vector<Lines> earlier;
+    for (std::string const& declarations : broken.earlier) {
+      earlier.push_back({Schema(declarations)});
+    }
     EXPECT_EQ(BrokenPromises(earlier, {Schema(broken.now)}), broken.broken);
   }
 }
@@ -104,7 +106,15 @@ TEST(BrokenPromises, AreOnlyThoseThatPeersNotice) {
       "syntax = \"proto2\"; package a; message M {"
       "  oneof o { .a.Id x = 1 [deprecated = true]; Id new = 6; }"
       "  optional E e = 2 [default = A]; optional Id y = 5; optional Id z = 4; }";
-  EXPECT_EQ(BrokenPromises({first, mistake}, {now, other_file}), Lines{});
+  EXPECT_EQ(BrokenPromises({{first}, {mistake}}, {now, other_file}), Lines{});
+}
+
+TEST(BrokenPromises, AreNamedIfACommittedTypeHidesThatOfAnOuterPackage) {
+  std::string const outer = Schema("");
+  std::string const inner = "syntax = \"proto2\"; package a.b; message M { optional Id x = 1; }";
+  std::string const hiding = inner + "message Id {}";
+  EXPECT_EQ(BrokenPromises({{outer, inner}, {hiding}}, {outer, hiding}),
+            Lines{"a.b.M.x: optional .a.Id = 1, now optional .a.b.Id = 1"});
 }
 
 }  // namespace
