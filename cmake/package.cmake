@@ -46,17 +46,30 @@ function(zyr_remove_leftovers libraries)
   file(WRITE ${list} "${files}\n")
 endfunction()
 
-# Lets an installation take from the sources only what all libraries were built from.
+# Lets an installation take from the sources only what all libraries were built from. A build notes that
+# before anything else, since files may be edited while it runs, and confirms it at its end.
 function(zyr_check_installation libraries)
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/rpc/*.h ${ZYR_PLATFORM}/*.h)
-  list(APPEND sources ${ZYR_SCHEMA_FILES})
-  set(generated ${PROJECT_BINARY_DIR}/zyr_code.generated)
+  list(TRANSFORM ZYR_WRITTEN_SCHEMAS APPEND /[^.]*.proto OUTPUT_VARIABLE schemas)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${schemas} ${PROJECT_SOURCE_DIR}/generators/[^.]*
+    ${PROJECT_SOURCE_DIR}/rpc/*.h ${ZYR_PLATFORM}/*.h ${PROJECT_BINARY_DIR}/platform/*.h)
+  set(noted ${PROJECT_BINARY_DIR}/libraries.sources)
   set(built ${PROJECT_BINARY_DIR}/libraries.built)
   set(check ${PROJECT_BINARY_DIR}/check_build.cmake)
   configure_file(cmake/check_build.cmake.in ${check} @ONLY)
+
+  add_custom_command(OUTPUT ${noted}
+    COMMAND ${CMAKE_COMMAND} -E rm -f ${built}
+    COMMAND ${CMAKE_COMMAND} -DNOTE=${noted} -P ${check}
+    DEPENDS ${sources} ${check}
+    VERBATIM)
+  add_custom_target(zyr_sources DEPENDS ${noted})
+  foreach(target IN LISTS libraries ITEMS zyr_store_schemas)
+    add_dependencies(${target} zyr_sources)
+  endforeach()
+
   add_custom_command(OUTPUT ${built}
-    COMMAND ${CMAKE_COMMAND} -DIS_BUILT=ON -P ${check}
-    DEPENDS ${libraries} ${PROJECT_BINARY_DIR}/zyr_code.done ${sources} ${check}
+    COMMAND ${CMAKE_COMMAND} -E copy ${noted} ${built}
+    DEPENDS ${libraries} ${noted}
     VERBATIM)
   add_custom_target(zyr_libraries ALL DEPENDS ${built})
 endfunction()

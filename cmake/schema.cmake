@@ -52,9 +52,9 @@ function(zyr_generate name schemas folder files)
   # Two steps: an error in a schema file is reported with the names of all that its step writes.
   set(scripts ${PROJECT_SOURCE_DIR}/cmake)
   add_custom_command(OUTPUT ${run}.generated
+    COMMAND ${CMAKE_COMMAND} -E touch ${run}.generated  # first: what is edited meanwhile is newer
     COMMAND ${CMAKE_COMMAND} -DPROTOC=${ZYR_PROTOC} -DARGUMENTS=${run}.arguments -DTO=${run}.fresh
       -P ${scripts}/generate.cmake
-    COMMAND ${CMAKE_COMMAND} -E touch ${run}.generated
     DEPENDS ${run}.arguments ${ZYR_SCHEMA_FILES} ${programs} ${scripts}/generate.cmake
     COMMENT "Generating ${name}"
     VERBATIM)
