@@ -49,9 +49,9 @@ endfunction()
 # Lets an installation take from the sources only what all libraries were built from. A build notes that
 # before anything else, since files may be edited while it runs, and confirms it at its end.
 function(zyr_check_installation libraries)
-  list(TRANSFORM ZYR_WRITTEN_SCHEMAS APPEND /[^.]*.proto OUTPUT_VARIABLE schemas)
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${schemas} ${PROJECT_SOURCE_DIR}/generators/[^.]*
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/generators/[^.]*
     ${PROJECT_SOURCE_DIR}/rpc/*.h ${ZYR_PLATFORM}/*.h ${PROJECT_BINARY_DIR}/platform/*.h)
+  list(APPEND sources ${ZYR_WRITTEN_SCHEMA_FILES})
   set(noted ${PROJECT_BINARY_DIR}/libraries.sources)
   set(built ${PROJECT_BINARY_DIR}/libraries.built)
   set(check ${PROJECT_BINARY_DIR}/check_build.cmake)

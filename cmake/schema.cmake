@@ -80,7 +80,8 @@ endfunction()
 
 zyr_find_schemas(schemas)
 list(TRANSFORM ZYR_WRITTEN_SCHEMAS APPEND /[^.]*.proto OUTPUT_VARIABLE patterns)
-file(GLOB_RECURSE ZYR_SCHEMA_FILES ${patterns})
+file(GLOB_RECURSE ZYR_WRITTEN_SCHEMA_FILES ${patterns})
+set(ZYR_SCHEMA_FILES ${ZYR_WRITTEN_SCHEMA_FILES})
 
 # What follows from the store's tables: their operation masks and the object types.
 set(tables ${schemas})
