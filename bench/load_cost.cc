@@ -24,15 +24,6 @@ struct Cost {
   double private_megabytes;
 };
 
-Libraries LibrariesIn(std::filesystem::path const& folder) {
-  Libraries libraries;
-  for (auto const& entry : std::filesystem::directory_iterator(folder)) {
-    if (entry.path().extension() == ".so") libraries.push_back(entry.path());
-  }
-  std::sort(libraries.begin(), libraries.end());
-  return libraries;
-}
-
 // What this process has written to. It shares all other pages with whoever loads the same files.
 double PrivateMegabytes() {
   std::ifstream mappings("/proc/self/smaps_rollup");
@@ -89,7 +80,7 @@ double MegabytesOnDisk(Libraries const& libraries) {
 
 int main() {
   constexpr int kTurns = 51;
-  Libraries const all = LibrariesIn(ALL_LIBRARIES);
+  Libraries const all = {ALL_LIBRARIES};
   Libraries const one = {ONE_LIBRARY};
   std::vector<Cost> all_costs, one_costs;
   for (int i = 0; i < kTurns; ++i) {

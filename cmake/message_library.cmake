@@ -16,7 +16,6 @@ function(zyr_message_library name)
     # Importers link a schema file by its name and needn't know its library.
     zyr_schema_target(${schema} target)
     add_library(${target} ALIAS ${name})
-    zyr_install_schema(${schema})
     zyr_imports(${schema} imports)
     foreach(import IN LISTS imports)
       if(NOT import IN_LIST ZYR_SCHEMAS)
@@ -55,8 +54,7 @@ endfunction()
 
 # Stops when a schema file belongs to no library. (One that belongs to two stops CMake by itself.)
 function(zyr_check_schema_files)
-  zyr_find_schemas(schemas)
-  foreach(schema IN LISTS schemas)
+  foreach(schema IN LISTS ZYR_SCHEMAS)
     zyr_schema_target(${schema} target)
     if(NOT TARGET ${target})
       message(FATAL_ERROR "${schema} belongs to no library: name it in the CMakeLists.txt of one, "

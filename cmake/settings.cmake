@@ -56,9 +56,9 @@ else()
   set_directory_properties(PROPERTIES SYSTEM ON)
 endif()
 
-# Adds every folder below `parent` that has a CMakeLists.txt.
-function(zyr_add_folders parent)
-  file(GLOB lists CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${parent}/*/CMakeLists.txt)
+# Adds every folder below this one that has a CMakeLists.txt.
+function(zyr_add_folders)
+  file(GLOB lists CONFIGURE_DEPENDS */CMakeLists.txt)
   foreach(list IN LISTS lists)
     cmake_path(GET list PARENT_PATH folder)
     add_subdirectory(${folder})

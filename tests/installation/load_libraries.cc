@@ -1,12 +1,10 @@
-// Loads every shared library of a folder as agents do: each alone in a process that has loaded
+// Loads the shared libraries that it is given as agents do: each alone in a process that has loaded
 // nothing else, and all into one process, in two orders. Each is closed and opened again.
 
 #include <dlfcn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <filesystem>
 #include <iostream>
 #include <string>
 #include <vector>
@@ -40,16 +38,7 @@ bool LoadInNewProcess(Libraries const& libraries) {
 }  // namespace
 
 int main(int argc, char* argv[]) {
-  if (argc != 2) {
-    std::cerr << "usage: load_libraries FOLDER\n";
-    return 2;
-  }
-  Libraries libraries;
-  for (auto const& entry : std::filesystem::directory_iterator(argv[1])) {
-    if (entry.path().extension() == ".so") libraries.push_back(entry.path());
-  }
-  std::sort(libraries.begin(), libraries.end());
-
+  Libraries const libraries(argv + 1, argv + argc);
   int failures = libraries.empty() ? 1 : 0;
   for (std::string const& library : libraries) {
     if (!LoadInNewProcess({library})) {
