@@ -4,7 +4,5 @@
 #   cmake -DFROM=folder -DTO=folder -P copy_changed.cmake
 file(GLOB_RECURSE files RELATIVE ${FROM} ${FROM}/*)
 foreach(file IN LISTS files)
-  cmake_path(GET file PARENT_PATH folder)
-  file(MAKE_DIRECTORY ${TO}/${folder})
-  file(COPY_FILE ${FROM}/${file} ${TO}/${file} ONLY_IF_DIFFERENT)
+  configure_file(${FROM}/${file} ${TO}/${file} COPYONLY)
 endforeach()

@@ -1,9 +1,8 @@
-# Runs the schema compiler. What it writes takes the place of the folder, unless there is an error.
+# Runs the schema compiler, which writes to the folder.
 #
 #   cmake -DPROTOC=protoc -DARGUMENTS=file -DTO=folder -P generate.cmake
-file(REMOVE_RECURSE ${TO}.new)
-file(MAKE_DIRECTORY ${TO}.new)
-execute_process(COMMAND ${PROTOC} @${ARGUMENTS} WORKING_DIRECTORY ${TO}.new
+file(MAKE_DIRECTORY ${TO})
+execute_process(COMMAND ${PROTOC} @${ARGUMENTS} WORKING_DIRECTORY ${TO}
   RESULT_VARIABLE failed ERROR_VARIABLE messages)
 
 # Some schema files import others without need. Their descriptors name these imports, so they stay.
@@ -14,6 +13,3 @@ endif()
 if(failed)
   message(FATAL_ERROR "No code was generated: the schema files have errors.")
 endif()
-
-file(REMOVE_RECURSE ${TO})
-file(RENAME ${TO}.new ${TO})

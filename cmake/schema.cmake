@@ -14,15 +14,14 @@ set(ZYR_SCHEMA_ROOTS ${ZYR_WRITTEN_SCHEMAS} ${ZYR_DERIVED_SCHEMAS})
 set(ZYR_GENERATED ${PROJECT_BINARY_DIR}/include)
 file(MAKE_DIRECTORY ${ZYR_DERIVED_SCHEMAS} ${ZYR_GENERATED})
 
-# The written schema files, by their registered paths. Those that start with a dot are an editor's.
-function(zyr_find_schemas result)
-  set(schemas)
-  foreach(root IN LISTS ZYR_WRITTEN_SCHEMAS)
-    file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${root} ${root}/[^.]*.proto)
-    list(APPEND schemas ${files})
-  endforeach()
-  set(${result} ${schemas} PARENT_SCOPE)
-endfunction()
+# The schema files, by their registered paths. Those that start with a dot are an editor's.
+set(schemas)
+foreach(root IN LISTS ZYR_WRITTEN_SCHEMAS)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${root} ${root}/[^.]*.proto)
+  list(APPEND schemas ${files})
+  list(TRANSFORM files PREPEND ${root}/)
+  list(APPEND ZYR_SCHEMA_FILES ${files})
+endforeach()
 
 # Runs generators on schema files, whenever one of ZYR_SCHEMA_FILES has changed. The target `name`
 # stands for the `files` that they write to `folder`. A file that comes out as it was stays untouched,
@@ -43,18 +42,18 @@ function(zyr_generate name schemas folder files)
   # Code of a schema file that is gone would still compile.
   file(GLOB_RECURSE leftovers RELATIVE ${run}.fresh ${run}.fresh/*)
   list(REMOVE_ITEM leftovers ${files})
-  if(leftovers)
-    list(TRANSFORM leftovers PREPEND ${folder}/)
-    file(REMOVE ${leftovers} ${run}.generated)
-  endif()
+  foreach(file IN LISTS leftovers)
+    file(REMOVE ${folder}/${file} ${run}.fresh/${file} ${run}.generated)
+  endforeach()
   list(TRANSFORM files PREPEND ${folder}/)
 
   # Two steps: an error in a schema file is reported with the names of all that its step writes.
   set(scripts ${PROJECT_SOURCE_DIR}/cmake)
   add_custom_command(OUTPUT ${run}.generated
-    COMMAND ${CMAKE_COMMAND} -E touch ${run}.generated  # first: what is edited meanwhile is newer
+    COMMAND ${CMAKE_COMMAND} -E touch ${run}.started  # what is edited from here on is newer
     COMMAND ${CMAKE_COMMAND} -DPROTOC=${ZYR_PROTOC} -DARGUMENTS=${run}.arguments -DTO=${run}.fresh
       -P ${scripts}/generate.cmake
+    COMMAND ${CMAKE_COMMAND} -E rename ${run}.started ${run}.generated
     DEPENDS ${run}.arguments ${ZYR_SCHEMA_FILES} ${programs} ${scripts}/generate.cmake
     COMMENT "Generating ${name}"
     VERBATIM)
@@ -77,11 +76,6 @@ function(zyr_generate_code name schemas folder)
   zyr_generate(${name} "${schemas}" ${folder} "${files}" cpp class_additions service_bindings)
   add_dependencies(${name} zyr_store_schemas)  # among them are files to import
 endfunction()
-
-zyr_find_schemas(schemas)
-list(TRANSFORM ZYR_WRITTEN_SCHEMAS APPEND /[^.]*.proto OUTPUT_VARIABLE patterns)
-file(GLOB_RECURSE ZYR_WRITTEN_SCHEMA_FILES ${patterns})
-set(ZYR_SCHEMA_FILES ${ZYR_WRITTEN_SCHEMA_FILES})
 
 # What follows from the store's tables: their operation masks and the object types.
 set(tables ${schemas})
