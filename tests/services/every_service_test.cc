@@ -1,11 +1,11 @@
-// Compares the bindings of every service with its declaration in the schema files.
+// Compares the bindings of every service with its declaration in the schema files. The program
+// links all libraries of the product: some bring the declarations, others the bindings.
 
 #include <dlfcn.h>
 #include <google/protobuf/descriptor.h>
 #include <google/protobuf/descriptor_database.h>
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <set>
 #include <sstream>
 #include <string>
@@ -21,14 +21,6 @@ using google::protobuf::FileDescriptor;
 using google::protobuf::MethodDescriptor;
 using google::protobuf::ServiceDescriptor;
 using zyr::rpc::RpcMethod;
-
-// Loads all libraries of the product. Some bring the declarations, others the bindings.
-void LoadLibraries() {
-  for (auto const& entry : std::filesystem::directory_iterator(LIBRARIES)) {
-    if (entry.path().extension() != ".so") continue;
-    ASSERT_NE(dlopen(entry.path().c_str(), RTLD_NOW | RTLD_GLOBAL), nullptr) << dlerror();
-  }
-}
 
 std::vector<ServiceDescriptor const*> DeclaredServices() {
   std::vector<std::string> files;
@@ -54,7 +46,6 @@ RpcMethod const* InStub(MethodDescriptor const* method) {
 }
 
 TEST(EveryService, IsBoundAsItIsDeclared) {
-  ASSERT_NO_FATAL_FAILURE(LoadLibraries());
   std::set<std::string> unbound;
   for (ServiceDescriptor const* service : DeclaredServices()) {
     for (int i = 0; i < service->method_count(); ++i) {
