@@ -118,8 +118,8 @@ void MemoryStore::Monitor(Context* context, MonitorRequestMsg const&,
   std::lock_guard<std::mutex> const lock(mutex_);
   int const id = ++last_monitor_;
   monitors_[id] = call;  // keeps the call open when this returns
-  context->status_callback = [this, id](zyr::rpc::Status const&) {
+  context->status_callback = [this, id, call](zyr::rpc::Status const&) {
     std::lock_guard<std::mutex> const later(mutex_);
-    monitors_.erase(id);
+    monitors_.erase(id);  // not the last handle: `call` goes when the mutex is free again
   };
 }
