@@ -76,7 +76,7 @@ TEST(SchemaFiles, KeepWhatTheyPromisedToPeers) {
   std::string const meant = "\n" + Read(kRoot + "/" + kBrokenOnPurpose);
   std::string broken;
   for (std::string const& line : BrokenPromises(earlier, CurrentSchemas())) {
-    if (meant.find("\n" + line + ": ") == std::string::npos) broken += "  " + line + "\n";
+    if (meant.find("\n" + line + ": ") == std::string::npos) broken += line + "\n";
   }
   if (!broken.empty()) {
     FAIL() << "Peers expect these otherwise, and would lose or misread them:\n\n"

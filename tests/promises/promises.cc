@@ -63,6 +63,9 @@ struct Promise {
 // dot, as in the schema compiler.
 class Promises {
  public:
+  // Some types are committed after their first use: `all` knows the later ones, too.
+  explicit Promises(Promises const* all = nullptr) : all_(all != nullptr ? *all : *this) {}
+
   void Add(std::vector<std::string> const& schemas) {
     std::vector<FileDescriptorProto> files;
     for (std::string const& schema : schemas) files.push_back(Parse(schema));
@@ -168,7 +171,10 @@ class Promises {
   std::string Default(FieldDescriptorProto const& field, std::string const& type) const {
     std::string const& value = field.default_value();
     if (value.empty() || value == "0" || value == "false") return "";
-    if (field.has_type_name() && Text(type + "." + value) == Text(type + ".unset value")) return "";
+    if (field.has_type_name() &&
+        all_.Text(type + "." + value) == all_.Text(type + ".unset value")) {
+      return "";
+    }
     return " [default = " + value + "]";
   }
 
@@ -187,15 +193,18 @@ class Promises {
 
   // The full name of a type that a declaration in `scope` names. What lies within a message counts
   // only if this version of the file has it.
-  std::string TypeName(std::string const& type, std::string scope) const {
+  std::string TypeName(std::string const& type, std::string const& user) const {
     if (type[0] == '.') return type;
+    std::string scope = user;
     auto const is_found = [&] {
       return (by_name_.count(scope) > 0 ? own_types_ : by_name_).count(scope + "." + type) > 0;
     };
     while (!scope.empty() && !is_found()) scope.resize(scope.rfind('.'));
+    if (&all_ != this && !is_found()) return all_.TypeName(type, user);
     return scope + "." + type;
   }
 
+  Promises const& all_;
   std::map<std::string, Promise> by_name_;
   std::map<std::string, std::string> holders_;  // names by number
   std::set<std::string> messages_;              // whose first version is known
@@ -206,7 +215,10 @@ class Promises {
 
 std::vector<std::string> BrokenPromises(std::vector<std::vector<std::string>> const& earlier,
                                         std::vector<std::string> const& now) {
-  Promises made;
+  Promises all;
+  for (std::vector<std::string> const& changed : earlier) all.Add(changed);
+  all.Add(now);
+  Promises made(&all);
   // Each at its time: a later type may hide the one that a field had.
   for (std::vector<std::string> const& changed : earlier) made.Add(changed);
   made.Add(now);  // what is new has to suit those who don't know it yet

@@ -109,6 +109,14 @@ TEST(BrokenPromises, AreOnlyThoseThatPeersNotice) {
   EXPECT_EQ(BrokenPromises({{first}, {mistake}}, {now, other_file}), Lines{});
 }
 
+TEST(BrokenPromises, AreNoneIfATypeWasCommittedAfterItsFirstUse) {
+  std::string const use =
+      Schema("message M { optional Late x = 1; optional Late.E y = 2 [default = B]; }");
+  std::string const type =
+      "syntax = \"proto2\"; package a; message Late { enum E { A = 0; B = 1; } }";
+  EXPECT_EQ(BrokenPromises({{use}, {type}}, {use, type}), Lines{});
+}
+
 TEST(BrokenPromises, AreNamedIfACommittedTypeHidesThatOfAnOuterPackage) {
   std::string const outer = Schema("");
   std::string const inner = "syntax = \"proto2\"; package a.b; message M { optional Id x = 1; }";
