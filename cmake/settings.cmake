@@ -14,6 +14,9 @@ set(CMAKE_INSTALL_RPATH $ORIGIN)
 
 include(GNUInstallDirs)
 set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON)  # for projects that add this one
+if(POLICY CMP0167)
+  cmake_policy(SET CMP0167 OLD)  # for ARM, Boost's headers may come without a package file
+endif()
 find_package(Boost REQUIRED)
 find_package(Protobuf REQUIRED)
 if(NOT Protobuf_VERSION MATCHES "^3\\.21\\.")

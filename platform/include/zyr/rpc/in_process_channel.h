@@ -2,6 +2,7 @@
 
 #include <boost/intrusive_ptr.hpp>
 #include <boost/unordered_map.hpp>
+#include <functional>
 #include <map>
 #include <string_view>
 #include <vector>
@@ -49,7 +50,7 @@ class InProcessChannel : public RpcChannel {
   std::map<std::string_view, RpcServiceMethod*> methods_;  // by full path
   // By the address of their full path. A stub and a service of the same binding share the text, and
   // to find it without reading it saves a twelfth of a short call.
-  boost::unordered_map<char const*, RpcServiceMethod*> methods_by_address_;
+  boost::unordered_map<char const*, RpcServiceMethod*, std::hash<char const*>> methods_by_address_;
 };
 
 }  // namespace zyr::rpc
