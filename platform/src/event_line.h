@@ -37,7 +37,8 @@ struct WaitingEvent {
 //
 // A line is nobody's until a thread brings an event. It is that thread's until no event waits. The
 // lines on which events wait take turns, an event each, so that a busy call doesn't keep the others
-// waiting. But an event within which these run, and its line, have to wait for all of them.
+// waiting. They may take them within an event that still runs: that one, and its line, then wait
+// for all of them.
 //
 // The line is a part of its call, which has to live until the line is left. An event that waits
 // holds the call. One that runs at once doesn't: it comes from an end of the call, and if that end

@@ -36,15 +36,16 @@ class Call : public IRefCountable {
 // One end of a call. The client's and the server's end of the same call are two objects.
 //
 // The references to an end are the application's. When the last one goes, nobody can finish its
-// stream any more: if that is still open, the core ends the call, or the other side waits for ever.
-// So the core keeps none itself, and learns of it by the destructor.
+// stream any more. If that is still open, the core has to end the call: the other side would wait
+// for ever. So the core keeps no reference itself, and learns by the destructor that none is left.
 class RpcCall : public RefCounted<RpcCall, Call> {
  public:
   // Ends the call for both sides, with kAborted. Messages that are still on their way may get lost.
   virtual void Cancel() = 0;
 
   // On the client's end, once and first of all: from here on the consumer gets the events of the
-  // call, also before this returns. The core keeps it until the last one.
+  // call, also before this returns. The core keeps it until the last one. If the client streams,
+  // this calls the server's method, too: that doesn't wait for a message.
   virtual void Start(ClientContext const& context,
                      boost::shared_ptr<MessageConsumer> const& consumer) = 0;
 

@@ -30,7 +30,7 @@ struct Status {
 };
 
 // A status that an application gives, not the bindings or the call core. Take its code from
-// RpcStatusMsg, too: peers in other processes may not be told any other.
+// RpcStatusMsg, too: another one may reach peers in other processes changed.
 struct AppStatus : Status {
   using Status::Status;
 };
