@@ -14,6 +14,8 @@
 #include <vector>
 
 #include "talk.h"
+#include "zyr/logger.h"
+#include "zyr/rpc/library_log_level.h"
 
 namespace torvix::zyr::test {
 namespace {
@@ -58,6 +60,7 @@ TEST(Calls, AServerStreamsItsAnswersAlsoWhenItsMethodHasReturned) {
   Listener client;
   Handle const handle = talk.stub.Listen(Word("count"), &client);
   EXPECT_EQ(handle->status().code, 1);  // it runs
+  client.on_over = [&](Status const&) { EXPECT_EQ(handle->status().code, 0); };
   kept->writer()->Next(Word("two"));
   kept->writer()->Done();
   kept->writer()->Next(Word("too late"));
@@ -153,6 +156,7 @@ TEST_P(Endings, ReachBothSides) {
     EXPECT_EQ(log, "");
   } else {
     EXPECT_NE(log.find(GetParam().log), std::string::npos) << log;
+    EXPECT_EQ(log.find("zyr-rpc"), log.rfind("zyr-rpc")) << log;  // one line tells it
   }
 }
 
@@ -232,6 +236,14 @@ INSTANTIATE_TEST_SUITE_P(
                {"next fine", "remote 0", "over 15"},
                {"over 15"},
                "Exception occurred in Observer::RemoteStatus for torvix.zyr.test.Talk/Ask\n"},
+        Ending{"the client's observer throws at the end of the call",
+               Ask([](Listener& client, Handle const& handle) {
+                 client.on_over = [](Status const&) { throw std::runtime_error("full"); };
+                 handle->writer()->Done();
+               }),
+               {"remote 0", "over 0"},
+               {"over 0"},
+               "Exception occurred in Observer::CallStatus for torvix.zyr.test.Talk/Ask: full\n"},
         Ending{"the server cancels",
                Ask([](Listener&, Handle const& handle) {
                  handle->Cancel();
@@ -251,14 +263,44 @@ INSTANTIATE_TEST_SUITE_P(
                {},
                ""},
         Ending{"the implementation returns no observer",
-               [](Conversation& talk, Listener& client, Listener&) {
-                 talk.server.on_stream = [](CallContext*, Handle const&) { return nullptr; };
+               [](Conversation& talk, Listener& client, Listener& server) {
+                 talk.server.on_stream = [&](CallContext* context, Handle const&) {
+                   context->status_callback = [&](Status const& end) { server.CallStatus(end); };
+                   return nullptr;
+                 };
+                 talk.stub.Tell(&client)->writer()->Next(Word("hello"));
+               },
+               {"remote 15", "over 15"},
+               {"over 15"},
+               "zyr-rpc errorCode:RPC106 Service method implementation returned no observer for "
+               "torvix.zyr.test.Talk/Tell\n"},
+        Ending{"the implementation throws instead, and keeps the call",
+               [](Conversation& talk, Listener& client, Listener& server) {
+                 Handle kept;
+                 talk.server.on_stream = [&](CallContext* context,
+                                             Handle const& handle) -> Observer* {
+                   context->status_callback = [&](Status const& end) { server.CallStatus(end); };
+                   kept = handle;
+                   throw std::runtime_error("full");
+                 };
                  talk.stub.Tell(&client)->writer()->Next(Word("hello"));
                },
                {"remote 15", "over 15"},
                {},
-               "zyr-rpc errorCode:RPC106 Service method implementation returned no observer for "
-               "torvix.zyr.test.Talk/Tell\n"},
+               "zyr-rpc errorCode:RPC101 Exception occurred in service method implementation of "
+               "torvix.zyr.test.Talk/Tell: full\n"},
+        Ending{"the implementation ends the call before it returns an observer",
+               [](Conversation& talk, Listener& client, Listener& server) {
+                 talk.server.on_stream = [&](CallContext* context, Handle const& handle) {
+                   context->status_callback = [&](Status const& end) { server.CallStatus(end); };
+                   handle->writer()->Last(Word("closed"));
+                   return &server;
+                 };
+                 talk.stub.Tell(&client)->writer()->Next(Word("too late"));
+               },
+               {"next closed", "remote 0", "over 0"},
+               {"over 0", "over 0"},  // the observer and the callback
+               ""},
         Ending{"a streamed request doesn't parse",
                Tell([](Handle const& requests, Handle const&, Listener&, Listener&) {
                  requests->writer()->Next(Word("fine"));
@@ -293,6 +335,17 @@ INSTANTIATE_TEST_SUITE_P(
                {"next one", "over 9"},
                {"over 9"},
                ""},
+        Ending{"a request is lost while an answer comes in",
+               Tell([](Handle const& requests, Handle const& answers, Listener& client, Listener&) {
+                 client.on_next = [&](std::string const&) {
+                   requests->writer()->Next(WordMsg());
+                   requests->writer()->Next(Word("too late"));
+                 };
+                 answers->writer()->Next(Word("one"));
+               }),
+               {"next one", "remote 14", "over 14"},
+               {"over 14"},
+               "Failed to parse payload (0 bytes) for torvix.zyr.test.Talk/Tell\n"},
         Ending{"the client ends its stream with an error",
                Tell([](Handle const& requests, Handle const&, Listener&, Listener&) {
                  requests->writer()->Error(AppStatus(5, "sorry"));
@@ -323,17 +376,29 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST(Calls, AStatusCallbackThatThrowsIsLogged) {
   Conversation talk;
-  talk.server.on_request = [](CallContext* context, std::string const&, Handle const& handle) {
-    context->status_callback = [](Status const&) { throw std::runtime_error("full"); };
+  talk.server.on_request = [](CallContext* context, std::string const& text, Handle const& handle) {
+    context->status_callback = [text](Status const&) {
+      if (text == "1") throw 1;
+      throw std::runtime_error(text);
+    };
     handle->writer()->Done();
   };
   Listener client;
   testing::internal::CaptureStderr();
-  talk.stub.Ask(Word("hello"), &client);
+  talk.stub.Ask(Word("full"), &client);
+  talk.stub.Ask(Word("1"), &client);
+  for (int* const level : {&::zyr::Logger::logLevel, &::zyr::rpc::library_log_level}) {
+    *level = 1;
+    talk.stub.Ask(Word("kept back"), &client);
+    *level = 2;
+  }
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "zyr-rpc errorCode:RPC101 Exception occurred in status callback for "
-            "torvix.zyr.test.Talk/Ask: full\n");
-  EXPECT_EQ(client.heard, (Heard{"remote 0", "over 0"}));
+            "torvix.zyr.test.Talk/Ask: full\n"
+            "zyr-rpc errorCode:RPC101 Exception occurred in status callback for "
+            "torvix.zyr.test.Talk/Ask\n");
+  EXPECT_EQ(client.heard, (Heard{"remote 0", "over 0", "remote 0", "over 0", "remote 0", "over 0",
+                                 "remote 0", "over 0"}));
 }
 
 // What leaves a handler as an exception: there was no memory for the request, say.

@@ -150,7 +150,7 @@ TEST(CallsWithinCalls, ABusyCallDoesntKeepOthersWaiting) {
   Handle const requests = talk.stub.Chat(&busy);
   int words = 0;
   server.on_next = [&](std::string const&) {
-    if (++words == 1) answer->writer()->Done();
+    if (++words == 2) answer->writer()->Done();
     if (words < kManyCalls) requests->writer()->Next(Word("next"));
   };
   patient.on_over = [&](Status const&) { EXPECT_LT(words, 100); };
@@ -260,13 +260,22 @@ TEST(CallsOnThreads, SeveralWriteToOneCall) {
 TEST(CallsOnThreads, NoRequestIsServedAfterTheEnd) {
   Conversation talk;
   talk.server.on_request = [](CallContext*, std::string const&, Handle const&) { FAIL(); };
+  talk.server.on_stream = [](CallContext*, Handle const&) -> Observer* {
+    ADD_FAILURE();
+    return nullptr;
+  };
   Listener client;
   AtDepth(16, [&] {
-    Handle const handle = talk.stub.Ask(Word("hello"), &client);  // waits
-    std::thread([&] { handle->Cancel(); }).join();
-    EXPECT_EQ(client.heard, std::vector<std::string>{"over 9"});
+    Handle const request = talk.stub.Ask(Word("hello"), &client);  // waits
+    Handle const stream = talk.stub.Tell(&client);
+    stream->writer()->Next(Word("hello"));
+    std::thread([&] {
+      request->Cancel();
+      stream->Cancel();
+    }).join();
+    EXPECT_EQ(client.heard, std::vector<std::string>(2, "over 9"));
   });
-  EXPECT_EQ(client.heard.size(), 1);
+  EXPECT_EQ(client.heard.size(), 2);
 }
 
 // Clients and servers end the same calls at the same time, each in its own way.
@@ -328,6 +337,25 @@ TEST(CallsOnThreads, EveryCallEndsOnce) {
   });
   for (auto const& client : clients) EXPECT_TRUE(client->is_over());
   for (auto const& server : servers) EXPECT_TRUE(server->is_over());
+}
+
+// Whoever hears the last answer may drop the call under the thread that still writes it.
+TEST(CallsOnThreads, AreDroppedWhileTheirLastAnswerReturns) {
+  for (int n = 0; n < 200; ++n) {
+    Conversation talk;
+    Handle answers;
+    talk.server.on_request = [&](CallContext*, std::string const&, Handle const& handle) {
+      answers = handle;
+    };
+    std::atomic<bool> is_over{false};
+    Listener client;
+    client.on_over = [&](Status const&) { is_over = true; };
+    talk.stub.Ask(Word("hello"), &client);
+    std::thread writer([writer = answers->writer()] { writer->Done(); });
+    while (!is_over) std::this_thread::yield();
+    answers.reset();
+    writer.join();
+  }
 }
 
 // One thread's implementation hands the callback over while another thread ends the call.
