@@ -297,7 +297,7 @@ void InProcessCall::HearOnServer(Event const& event) {
       if (is_over_) return server_end_.reset();
       return RunHandler(event.message != nullptr ? *event.message : kNoPayload);
     case Event::kStream:
-      if (!is_deaf_ && !is_over_) ReceiveRequest(event);
+      if (!is_deaf_ && !is_cancelled_ && !is_over_) ReceiveRequest(event);
       return;
     case Event::kListen:
       return;  // the client's side hears this

@@ -328,7 +328,10 @@ INSTANTIATE_TEST_SUITE_P(
                "in Observer::RemoteStatus for torvix.zyr.test.Talk/Tell: full\n"},
         Ending{"the client cancels while an answer comes in",
                Tell([](Handle const& requests, Handle const& answers, Listener& client, Listener&) {
-                 client.on_next = [&](std::string const&) { requests->Cancel(); };
+                 client.on_next = [&](std::string const&) {
+                   requests->Cancel();
+                   requests->writer()->Last(Word("too late"));
+                 };
                  answers->writer()->Next(Word("one"));
                  answers->writer()->Next(Word("two"));
                }),
