@@ -7,14 +7,12 @@ set(ZYR_INSTALLED_SCHEMAS ${CMAKE_INSTALL_DATADIR}/zyr/proto)
 
 # An installation first builds what is missing or has changed: new headers with old libraries would do
 # harm. It reads what msgs/ and bindings/ install only after that, so new libraries are among it.
-add_custom_target(zyr_libraries)
 install(CODE "execute_process(
-  COMMAND \"${CMAKE_COMMAND}\" --build \"${CMAKE_BINARY_DIR}\" --target zyr_libraries
-  COMMAND_ERROR_IS_FATAL ANY)")
+  COMMAND \"${CMAKE_COMMAND}\" --build \"${CMAKE_BINARY_DIR}\" COMMAND_ERROR_IS_FATAL ANY)")
 
 function(zyr_install_library name)
   install(TARGETS ${name} EXPORT zyr LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
-  add_dependencies(zyr_libraries ${name})
+  set_property(GLOBAL APPEND PROPERTY ZYR_LIBRARIES ${name})
 endfunction()
 
 function(zyr_install_package)
