@@ -150,7 +150,7 @@ TEST(CallsWithinCalls, ABusyCallDoesntKeepOthersWaiting) {
   Handle const requests = talk.stub.Chat(&busy);
   int words = 0;
   server.on_next = [&](std::string const&) {
-    if (++words == 2) answer->writer()->Done();
+    if (++words == 2) answer->writer()->Done();  // the first one that has waited
     if (words < kManyCalls) requests->writer()->Next(Word("next"));
   };
   patient.on_over = [&](Status const&) { EXPECT_LT(words, 100); };
