@@ -31,81 +31,6 @@ using google::protobuf::io::Printer;
 // What stands for the $names$ in the templates.
 using Names = std::map<std::string, std::string>;
 
-// The code of a method.
-struct MethodTemplates {
-  char const* in_stub;     // its two overloads in the stub's class
-  char const* in_service;  // its declaration in the service's class
-  char const* calls;       // the implementation of the overloads
-};
-
-constexpr MethodTemplates kSimpleMethod = {
-    R"(
-  // One request, $responses$.
-  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
-  $Method$(
-      $Request$ const& request,
-      ::zyr::rpc::CallObserver<$Response$>* observer);
-  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
-  $Method$(
-      ::zyr::rpc::ClientContext const& context, $Request$ const& request,
-      ::zyr::rpc::CallObserver<$Response$>* observer);
-)",
-    R"(
-  virtual void $Method$(
-      ::zyr::rpc::CallContext* context, $Request$ const& request,
-      boost::intrusive_ptr<::zyr::rpc::CallHandle<$Response$>> const& handle) = 0;
-)",
-    R"(
-boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
-$Service$::Stub::$Method$(
-    $Request$ const& request,
-    ::zyr::rpc::CallObserver<$Response$>* observer) {
-  return ::zyr::rpc::client::AsyncSimpleCall<$Request$, $Response$>(
-      channel(), _rpcmethod_$Method$, context(), request, observer);
-}
-
-boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
-$Service$::Stub::$Method$(
-    ::zyr::rpc::ClientContext const& context, $Request$ const& request,
-    ::zyr::rpc::CallObserver<$Response$>* observer) {
-  return ::zyr::rpc::client::AsyncSimpleCall<$Request$, $Response$>(
-      channel(), _rpcmethod_$Method$, context, request, observer);
-}
-)"};
-
-constexpr MethodTemplates kMethodWithClientStream = {
-    R"(
-  // Any number of requests, $responses$.
-  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
-  $Method$(
-      ::zyr::rpc::CallObserver<$Response$>* observer);
-  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
-  $Method$(
-      ::zyr::rpc::ClientContext const& context,
-      ::zyr::rpc::CallObserver<$Response$>* observer);
-)",
-    R"(
-  virtual ::zyr::rpc::CallObserver<$Request$>* $Method$(
-      ::zyr::rpc::CallContext* context,
-      boost::intrusive_ptr<::zyr::rpc::CallHandle<$Response$>> const& handle) = 0;
-)",
-    R"(
-boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
-$Service$::Stub::$Method$(
-    ::zyr::rpc::CallObserver<$Response$>* observer) {
-  return ::zyr::rpc::client::AsyncStreamingCall<$Request$, $Response$>(
-      channel(), _rpcmethod_$Method$, context(), observer);
-}
-
-boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
-$Service$::Stub::$Method$(
-    ::zyr::rpc::ClientContext const& context,
-    ::zyr::rpc::CallObserver<$Response$>* observer) {
-  return ::zyr::rpc::client::AsyncStreamingCall<$Request$, $Response$>(
-      channel(), _rpcmethod_$Method$, context, observer);
-}
-)"};
-
 // The options of torvix/zyr/rpc/service_options.proto. This program is built before they have
 // classes, so they are unknown fields here.
 constexpr int kClientStreaming = 50001;
@@ -138,33 +63,28 @@ Names NamesOf(ServiceDescriptor const* service) {
 Names NamesOf(MethodDescriptor const* method) {
   bool const client_streaming = IsSet(method, kClientStreaming);
   bool const server_streaming = IsSet(method, kServerStreaming);
+  std::string const request = ClassName(method->input_type(), method->service());
   Names names = NamesOf(method->service());
   names["Method"] = method->name();
-  names["Request"] = ClassName(method->input_type(), method->service());
+  names["Request"] = request;
   names["Response"] = ClassName(method->output_type(), method->service());
+  names["requests"] = client_streaming ? "Any number of requests" : "One request";
   names["responses"] = server_streaming ? "any number of responses" : "one response";
   names["has_client_stream"] = client_streaming ? "true" : "false";
   names["type"] = client_streaming ? (server_streaming ? "kBidirectional" : "kClientStreaming")
                                    : (server_streaming ? "kServerStreaming" : "kUnary");
+  // A single request is a parameter. A stream isn't: the client sends it later, to an observer that
+  // the server returns.
+  names["parameter"] = client_streaming ? "" : "\n      " + request + " const& request,";
+  names["argument"] = client_streaming ? "" : "request, ";
+  names["AsyncCall"] = client_streaming ? "AsyncStreamingCall" : "AsyncSimpleCall";
+  names["Served"] = client_streaming ? "::zyr::rpc::CallObserver<" + request + ">*" : "void";
   return names;
-}
-
-MethodTemplates const& TemplatesOf(MethodDescriptor const* method) {
-  return IsSet(method, kClientStreaming) ? kMethodWithClientStream : kSimpleMethod;
 }
 
 // Prints `text` for each method of the service.
 void PrintMethods(ServiceDescriptor const* service, Printer& out, char const* text) {
   for (int i = 0; i < service->method_count(); ++i) out.Print(NamesOf(service->method(i)), text);
-}
-
-// Prints the part of its templates for each method of the service.
-void PrintMethods(ServiceDescriptor const* service, Printer& out,
-                  char const* MethodTemplates::*part) {
-  for (int i = 0; i < service->method_count(); ++i) {
-    MethodDescriptor const* method = service->method(i);
-    out.Print(NamesOf(method), TemplatesOf(method).*part);
-  }
 }
 
 void PrintServiceHeader(ServiceDescriptor const* service, Printer& out) {
@@ -184,7 +104,16 @@ class $Service$::Stub : public ::zyr::rpc::StubBase {
        ::zyr::rpc::ClientContext const& context,
        boost::shared_ptr<::zyr::rpc::RpcChannel> const& channel);
 )");
-  PrintMethods(service, out, &MethodTemplates::in_stub);
+  PrintMethods(service, out, R"(
+  // $requests$, $responses$.
+  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+  $Method$($parameter$
+      ::zyr::rpc::CallObserver<$Response$>* observer);
+  boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+  $Method$(
+      ::zyr::rpc::ClientContext const& context,$parameter$
+      ::zyr::rpc::CallObserver<$Response$>* observer);
+)");
   out.Print("\n");
   PrintMethods(service, out, "  static ::zyr::rpc::RpcMethod const _rpcmethod_$Method$;\n");
   out.Print(names, R"(};
@@ -195,7 +124,11 @@ class $Service$::Service : public ::zyr::rpc::ServiceBase {
   ::zyr::rpc::RpcServiceTable* service() override;
   ~Service() override;
 )");
-  PrintMethods(service, out, &MethodTemplates::in_service);
+  PrintMethods(service, out, R"(
+  virtual $Served$ $Method$(
+      ::zyr::rpc::CallContext* context,$parameter$
+      boost::intrusive_ptr<::zyr::rpc::CallHandle<$Response$>> const& handle) = 0;
+)");
   out.Print(names, R"(
  private:
   std::unique_ptr<::zyr::rpc::RpcServiceTable> table_;  // null until service() is called
@@ -239,7 +172,22 @@ $Service$::Stub::Stub(std::string const& first, std::string const& second,
     boost::shared_ptr<::zyr::rpc::RpcChannel> const& channel)
     : ::zyr::rpc::StubBase(first, second, context, channel) {}
 )");
-  PrintMethods(service, out, &MethodTemplates::calls);
+  PrintMethods(service, out, R"(
+boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+$Service$::Stub::$Method$($parameter$
+      ::zyr::rpc::CallObserver<$Response$>* observer) {
+  return ::zyr::rpc::client::$AsyncCall$<$Request$, $Response$>(
+      channel(), _rpcmethod_$Method$, context(), $argument$observer);
+}
+
+boost::intrusive_ptr<::zyr::rpc::CallHandle<$Request$>>
+$Service$::Stub::$Method$(
+      ::zyr::rpc::ClientContext const& context,$parameter$
+      ::zyr::rpc::CallObserver<$Response$>* observer) {
+  return ::zyr::rpc::client::$AsyncCall$<$Request$, $Response$>(
+      channel(), _rpcmethod_$Method$, context, $argument$observer);
+}
+)");
 
   out.Print(names, R"(
 ::zyr::rpc::RpcServiceTable* $Service$::Service::service() {
