@@ -58,12 +58,3 @@ else()
   target_compile_options(zyr_warnings INTERFACE -w)
   set_directory_properties(PROPERTIES SYSTEM ON)
 endif()
-
-# Adds every folder below this one that has a CMakeLists.txt.
-function(zyr_add_folders)
-  file(GLOB lists CONFIGURE_DEPENDS */CMakeLists.txt)
-  foreach(list IN LISTS lists)
-    cmake_path(GET list PARENT_PATH folder)
-    add_subdirectory(${folder})
-  endforeach()
-endfunction()
