@@ -11,6 +11,8 @@ function(zyr_generated_library name ending)
   add_library(${name} SHARED ${sources})
   add_dependencies(${name} zyr_code)
   add_library(zyr::${name} ALIAS ${name})
+  target_include_directories(${name} SYSTEM PUBLIC
+    $<BUILD_INTERFACE:${ZYR_GENERATED}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
   target_compile_options(${name} PRIVATE ${ZYR_GENERATED_OPTIONS})
   target_link_libraries(${name} PRIVATE $<BUILD_INTERFACE:zyr_shared>)
   set(private_names ${PROJECT_SOURCE_DIR}/cmake/private_names.map)

@@ -9,8 +9,6 @@
 function(zyr_message_library name)
   zyr_generated_library(${name} .pb.cc ${ARGN})
   target_link_libraries(${name} PUBLIC protobuf::libprotobuf)
-  target_include_directories(${name} SYSTEM PUBLIC
-    $<BUILD_INTERFACE:${ZYR_GENERATED}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
 
   foreach(schema IN LISTS ARGN)
     # Importers link a schema file by its name and needn't know its library.
