@@ -14,6 +14,7 @@ function(zyr_generated_library name ending)
   target_include_directories(${name} SYSTEM PUBLIC
     $<BUILD_INTERFACE:${ZYR_GENERATED}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
   target_compile_options(${name} PRIVATE ${ZYR_GENERATED_OPTIONS})
+  target_compile_definitions(${name} PRIVATE ZYR_GENERATED_LIBRARY)
   target_link_libraries(${name} PRIVATE $<BUILD_INTERFACE:zyr_shared>)
   set(private_names ${PROJECT_SOURCE_DIR}/cmake/private_names.map)
   target_link_options(${name} PRIVATE LINKER:--version-script=${private_names})

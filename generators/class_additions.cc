@@ -1,6 +1,8 @@
-// Adds two things to the classes that the schema compiler generates.
+// Adds three things to the classes that the schema compiler generates.
 //
 // The registration function of each schema file: other libraries and loaders call it by name.
+//
+// The check that a program has the same version of the schema file as its library.
 //
 // A check that stops a message from being merged into itself: without it, merging a repeated field
 // into itself corrupts memory. The generated code checks that in debug builds only.
@@ -11,10 +13,10 @@
 #include <google/protobuf/descriptor.pb.h>
 #include <google/protobuf/io/printer.h>
 
-#include <cctype>
 #include <string>
 
 #include "print_to.h"
+#include "version_check.h"
 
 namespace {
 
@@ -23,20 +25,6 @@ using google::protobuf::FileDescriptor;
 using google::protobuf::compiler::CodeGenerator;
 using google::protobuf::compiler::GeneratorContext;
 using google::protobuf::io::Printer;
-
-// "core_types.proto" as the compiler spells it in identifiers: "core_5ftypes_2eproto".
-std::string Identifier(std::string const& path) {
-  static char const* const kHex = "0123456789abcdef";
-  std::string result;
-  for (unsigned char const c : path) {
-    if (std::isalnum(c)) {
-      result += static_cast<char>(c);
-    } else {
-      result += {'_', kHex[c >> 4], kHex[c & 15]};
-    }
-  }
-  return result;
-}
 
 class ClassAdditions : public CodeGenerator {
  public:
@@ -60,6 +48,11 @@ class ClassAdditions : public CodeGenerator {
           "}\n",
           "file", identifier);
     });
+    auto const names = VersionNames(file, classes + ".h");
+    PrintTo(context->OpenForInsert(classes + ".h", "global_scope"),
+            [&](Printer& out) { out.Print(names, kVersionCheck); });
+    PrintTo(context->OpenForInsert(classes + ".cc", "global_scope"),
+            [&](Printer& out) { out.Print(names, kVersion); });
     for (int i = 0; i < file->message_type_count(); ++i) {
       CheckMerge(file->message_type(i), context, classes + ".cc");
     }

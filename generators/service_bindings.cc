@@ -14,6 +14,7 @@
 #include <string>
 
 #include "print_to.h"
+#include "version_check.h"
 
 namespace {
 
@@ -260,6 +261,7 @@ void PrintHeader(FileDescriptor const* file, Printer& out) {
 #include "zyr/rpc/stub_base.h"
 )");
   PrintServices(file, out, PrintServiceHeader);
+  out.Print(VersionNames(file, StripProto(file->name()) + ".rpc.h"), kVersionCheck);
 }
 
 void PrintSource(FileDescriptor const* file, Printer& out) {
@@ -270,6 +272,7 @@ void PrintSource(FileDescriptor const* file, Printer& out) {
 #include "zyr/rpc/rpc_service_method_t.h"
 )");
   PrintServices(file, out, PrintServiceSource);
+  out.Print(VersionNames(file, StripProto(file->name()) + ".rpc.h"), kVersion);
 }
 
 // A method that is to stream by the schema language's own keyword, or null. The bindings follow the

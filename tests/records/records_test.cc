@@ -1,5 +1,6 @@
 // What every record of the product does, shown on the core types.
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <string>
@@ -49,6 +50,10 @@ TEST(Records, RefuseToBeMergedIntoThemselves) {
   EXPECT_THROW(subnet.MergeFrom(same), google::protobuf::FatalException);
   messaging::appinit::AppInitConfigMsg::TopicInfoMsg nested;
   EXPECT_THROW(nested.MergeFrom(nested), google::protobuf::FatalException);
+}
+
+TEST(Records, StopAnAgentThatWasCompiledWithAnotherVersion) {
+  EXPECT_DEATH(dlopen(OLD_AGENT, RTLD_NOW), "another version of torvix/zyr/core_types.proto");
 }
 
 TEST(FieldOptions, TellWhatANumberStandsFor) {

@@ -1,0 +1,1 @@
+#include "torvix/zyr/core_types.pb.h"
