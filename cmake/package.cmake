@@ -5,11 +5,6 @@ include(CMakePackageConfigHelpers)
 set(ZYR_INSTALLED_PACKAGE ${CMAKE_INSTALL_LIBDIR}/cmake/zyr)
 set(ZYR_INSTALLED_SCHEMAS ${CMAKE_INSTALL_DATADIR}/zyr/proto)
 
-# An installation first builds what is missing or has changed: new headers with old libraries would do
-# harm. It reads what msgs/ and bindings/ install only after that, so new libraries are among it.
-install(CODE "execute_process(
-  COMMAND \"${CMAKE_COMMAND}\" --build \"${CMAKE_BINARY_DIR}\" COMMAND_ERROR_IS_FATAL ANY)")
-
 function(zyr_install_library name)
   install(TARGETS ${name} EXPORT zyr LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
   set_property(GLOBAL APPEND PROPERTY ZYR_LIBRARIES ${name})
