@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -33,12 +34,11 @@ struct WaitingEvent {
 
 // Runs the events of one side of a call: one at a time, in the order in which they came, each on
 // the thread that brings it. While one runs, the next ones wait, and its thread comes to them
-// later. Nobody waits for a lock, so an event may bring others, to any side of any call.
+// later. No lock is held meanwhile, so an event may bring others, to any side of any call.
 //
-// A line is nobody's until a thread brings an event. It is that thread's until no event waits. The
-// lines on which events wait take turns, an event each, so that a busy call doesn't keep the others
-// waiting. They may take them within an event that still runs: that one, and its line, then wait
-// for all of them.
+// The lines on which events wait take turns, an event each, so that a busy call doesn't keep the
+// others waiting. They may take them within an event that still runs: that one, and its line, then
+// wait for all of them.
 //
 // The line is a part of its call, which has to live until the line is left. An event that waits
 // holds the call. One that runs at once doesn't: it comes from an end of the call, and if that end
@@ -50,15 +50,14 @@ class EventLine {
 
   void Run(Event const& event) {
     Thread& thread = this_thread_;
-    WaitingEvent* nobody = nullptr;
-    if (thread.depth == kMaxDepth ||
-        !last_.compare_exchange_strong(nobody, &running_, std::memory_order_acquire)) {
+    int none = 0;
+    if (thread.depth == kMaxDepth || !events_.compare_exchange_strong(none, 1)) {
       return WaitAsCopy(event);
     }
     ++thread.depth;
     Hear(event);
     --thread.depth;
-    LeaveOrQueue();
+    Leave();
     if (thread.first_line != nullptr) Work();
   }
 
@@ -79,7 +78,7 @@ class EventLine {
     if (thread.first_line != nullptr) Work();
   }
 
-  bool is_idle() const { return last_.load(std::memory_order_acquire) == nullptr; }
+  bool is_idle() const { return events_ == 0; }
 
  private:
   // Events run within events: the answer within the request, the next request within the answer.
@@ -122,23 +121,24 @@ class EventLine {
 
   void Wait(WaitingEvent* event) {
     call_->AddRef();
-    WaitingEvent* last = last_.load(std::memory_order_relaxed);
-    do {
-      event->next = last;
-    } while (!last_.compare_exchange_weak(last, event, std::memory_order_acq_rel));
-    if (last != nullptr) return;  // the thread that has the line comes to this event
+    {
+      std::lock_guard<std::mutex> const lock(mutex_);
+      (first_ != nullptr ? last_->next : first_) = event;
+      last_ = event;
+      if (events_++ > 0) return;  // the thread that has the line comes to this event
+    }
     Queue();
     if (this_thread_.depth < kMaxDepth) Work();
   }
 
-  // Leaves the line to others, unless events wait: then it gets another turn. If it is left, the
-  // call may be gone when this returns.
-  void LeaveOrQueue() {
-    WaitingEvent* none = &running_;
-    if (next_ != nullptr ||
-        !last_.compare_exchange_strong(none, nullptr, std::memory_order_release)) {
-      Queue();
-    }
+  WaitingEvent* TakeFirst() {
+    std::lock_guard<std::mutex> const lock(mutex_);
+    return std::exchange(first_, first_->next);
+  }
+
+  // After an event. If no other waits, the call may be gone when this returns.
+  void Leave() {
+    if (--events_ > 0) Queue();
   }
 
   void Queue() {
@@ -153,42 +153,28 @@ class EventLine {
     ++thread.depth;
     while (EventLine* const line = thread.first_line) {
       thread.first_line = std::exchange(line->next_line_, nullptr);
-      WaitingEvent* const event = line->TakeNext();
+      WaitingEvent* const event = line->TakeFirst();
       line->Hear(event->event);
       if (event->is_copy) delete static_cast<Copy*>(event);
       Call* const call = line->call_;
-      line->LeaveOrQueue();
+      line->Leave();
       call->Release();
     }
     --thread.depth;
   }
 
-  // The oldest of the events that wait.
-  WaitingEvent* TakeNext() {
-    if (next_ == nullptr) {
-      // They came as a list with the youngest first: turn it round.
-      WaitingEvent* event = last_.exchange(&running_, std::memory_order_acquire);
-      while (event != nullptr && event != &running_) {
-        WaitingEvent* const older = std::exchange(event->next, next_);
-        next_ = std::exchange(event, older);
-      }
-    }
-    return std::exchange(next_, next_->next);
-  }
-
   inline static thread_local Thread this_thread_;
-  inline static WaitingEvent running_;
 
   Call* const call_;
   CallSide const side_;
 
-  // The youngest of the events that came and wait. `&running_` while the line is a thread's and
-  // none has come. Null while the line is nobody's.
-  std::atomic<WaitingEvent*> last_{nullptr};
+  // The events that wait, and the one that runs. The line is a thread's as long as there are any.
+  std::atomic<int> events_{0};
+  EventLine* next_line_ = nullptr;  // of that thread: its turn comes after this one's
 
-  // For the thread that has the line.
-  WaitingEvent* next_ = nullptr;    // the oldest of the events that it has taken from `last_`
-  EventLine* next_line_ = nullptr;  // the line whose turn comes after this one's
+  std::mutex mutex_;  // guards the events that wait
+  WaitingEvent* first_ = nullptr;
+  WaitingEvent* last_ = nullptr;
 };
 
 }  // namespace zyr::rpc
