@@ -187,7 +187,7 @@ class InProcessCall {
   // The server's side.
   EventLine<InProcessCall> server_side_{this, CallSide::kServer};
   bool is_started_ = false;
-  bool is_deaf_ = false;  // to what else the client sends
+  std::atomic<bool> is_deaf_{false};  // to what else the client sends
   std::unique_ptr<MethodHandler> handler_;
   StatusCallback status_callback_;
 
@@ -219,9 +219,12 @@ void InProcessCall::Start(boost::shared_ptr<MessageConsumer> const& consumer) {
 }
 
 void InProcessCall::Send(CallSide from, Payload const* message, Status const* ending) {
-  if (from == CallSide::kServer || has_client_stream_) {
-    (from == CallSide::kServer ? client_side_ : server_side_)
-        .Run({Event::kStream, message, ending});
+  Event const event{Event::kStream, message, ending};
+  if (from == CallSide::kServer) {
+    if (ending != nullptr) is_deaf_.store(true, std::memory_order_relaxed);
+    client_side_.Run(event);
+  } else if (has_client_stream_) {
+    server_side_.Run(event);
   } else if (message != nullptr && !is_started_) {
     server_side_.RunAlone({Event::kStart, message, nullptr});
     is_started_ = true;
@@ -297,8 +300,7 @@ void InProcessCall::HearOnServer(Event const& event) {
       if (is_over_) return server_end_.reset();
       return RunHandler(event.message != nullptr ? *event.message : kNoPayload);
     case Event::kStream:
-      if (!is_deaf_ && !is_cancelled_ && !is_over_) ReceiveRequest(event);
-      return;
+      return ReceiveRequest(event);
     case Event::kListen:
       return;  // the client's side hears this
     case Event::kOver:
@@ -318,11 +320,12 @@ void InProcessCall::RunHandler(Payload const& request) {
 }
 
 void InProcessCall::ReceiveRequest(Event const& event) {
-  if (event.message != nullptr) {
+  auto const is_heard = [&] { return !is_deaf_ && !is_cancelled_ && !is_over_; };
+  if (event.message != nullptr && is_heard()) {
     Status const answer = Try([&] { return handler_->RunObserverNext(*event.message); });
     if (answer.code != kSuccess) return Refuse(Event::kStream, answer);
   }
-  if (event.status != nullptr) {
+  if (event.status != nullptr && is_heard()) {
     is_deaf_ = true;
     Status const answer = Try([&] { return handler_->RunObserverRemoteStatus(*event.status); });
     if (answer.code != kSuccess) return Refuse(Event::kStream, answer);

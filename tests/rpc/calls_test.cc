@@ -326,6 +326,30 @@ INSTANTIATE_TEST_SUITE_P(
                {"remote 15", "over 15"},
                {"remote 0", "over 15"},
                "in Observer::RemoteStatus for torvix.zyr.test.Talk/Tell: full\n"},
+        Ending{"the server refuses the last request",
+               Tell([](Handle const& requests, Handle const& answers, Listener&, Listener& server) {
+                 server.on_next = [&](std::string const&) {
+                   answers->writer()->Error(AppStatus(3, ""));
+                 };
+                 requests->writer()->Last(Word("hello"));
+               }),
+               {"remote 3", "over 3"},
+               {"next hello", "over 3"},
+               ""},
+        Ending{"the server refuses the last request while an answer comes in",
+               Tell([](Handle const& requests, Handle const& answers, Listener& client,
+                       Listener& server) {
+                 server.on_next = [&](std::string const&) {
+                   answers->writer()->Error(AppStatus(3, ""));
+                 };
+                 client.on_next = [&](std::string const&) {
+                   requests->writer()->Last(Word("hello"));
+                 };
+                 answers->writer()->Next(Word("one"));
+               }),
+               {"next one", "remote 3", "over 3"},
+               {"next hello", "over 3"},
+               ""},
         Ending{"the client cancels while an answer comes in",
                Tell([](Handle const& requests, Handle const& answers, Listener& client, Listener&) {
                  client.on_next = [&](std::string const&) {

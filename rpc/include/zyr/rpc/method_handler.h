@@ -31,7 +31,8 @@ class MethodHandler {
   // call ends as one that nobody answers.
   virtual Status RunHandler(Parameters const& parameters) = 0;
   virtual Status RunObserverNext(array_view<unsigned char> const& payload) = 0;
-  // How the requests ended. Only comes if the client ended or dropped them, not after a cancel.
+  // How the requests ended. Only comes if the client ended or dropped them, not after a cancel or
+  // once the server has ended the call.
   virtual Status RunObserverRemoteStatus(Status const& status) = 0;
   // How the call ended. Always comes, once, also when RunHandler() has failed.
   virtual Status RunObserverCallStatus(Status const& status) = 0;
