@@ -6,13 +6,21 @@
 
 namespace zyr::rpc {
 
-// The codes that the bindings and the call core give by themselves. They are those of
-// torvix.zyr.rpc.RpcStatusMsg.StatusCode, which has the others too.
+// How a step, a stream or a call ended. Peers know the codes as
+// torvix.zyr.rpc.RpcStatusMsg.StatusCode; the RpcStatusMsg of the core types has others. Where a
+// remark says so, the bindings and the call core give a code by themselves.
 enum StatusCode : std::int32_t {
   kSuccess = 0,
-  kUnknown = 1,            // the call isn't over yet
+  kUnknown = 1,  // the call isn't over yet
+  kInvalidArgument = 2,
+  kNotFound = 3,
+  kAlreadyExists = 4,
+  kPermissionDenied = 5,
+  kUnauthenticated = 6,
   kResourceExhausted = 7,  // memory ran out
-  kAborted = 9,            // one end cancelled, or the client dropped the call before all was sent
+  kFailedPrecondition = 8,
+  kAborted = 9,  // one end cancelled, or the client dropped the call before all was sent
+  kOutOfRange = 10,
   kUnimplemented = 11,     // nobody serves the method
   kInternal = 12,          // an event came that nobody observes
   kUnavailable = 13,       // the connection to the other process broke
@@ -20,7 +28,6 @@ enum StatusCode : std::int32_t {
   kApplicationError = 15,  // an application threw, or the service gave no observer or no ending
 };
 
-// How a step, a stream or a call ended.
 struct Status {
   explicit Status(std::int32_t code, std::string message = {})
       : code(code), message(std::move(message)) {}
@@ -30,7 +37,7 @@ struct Status {
 };
 
 // A status that an application gives, not the bindings or the call core. Take its code from
-// RpcStatusMsg, too: another one may reach peers in other processes changed.
+// StatusCode, too: another one may reach peers in other processes changed.
 struct AppStatus : Status {
   using Status::Status;
 };
