@@ -18,7 +18,8 @@ class MessageConsumer;
 // ended: then it does nothing.
 //
 // Each operation is done with its arguments when it returns. The end may lose its last reference
-// while it runs. When memory runs out it may throw, but a call that has started still ends.
+// while it runs, but a client holds its end through Start() and through the sending of a single
+// request. When memory runs out it may throw, but a call that has started still ends.
 class Call : public IRefCountable {
  public:
   // If the client doesn't stream, its one message is the whole request, and no ending follows.
