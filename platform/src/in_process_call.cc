@@ -153,7 +153,7 @@ class InProcessCall {
     Send(from, &Encoded(message).payload(), ending);
   }
   void Send(CallSide from, Payload const* message, Status const* ending);
-  void Cancel();
+  void Cancel(Status const& status = kCancelled);
   void SetStatusCallback(StatusCallback const& callback);
   Status status() const { return is_over_ ? conclusion_ : Status(kUnknown); }
   void Drop(CallSide side);
@@ -169,7 +169,7 @@ class InProcessCall {
   void ReceiveRequest(Event const& event);
   void HearConclusion();
   void RunStatusCallback();
-  void Refuse(Event::Kind kind, Status const& status);
+  void TellClient(Event const& event);
 
   bool const has_client_stream_;
   RpcServiceMethod* const service_method_;
@@ -197,7 +197,6 @@ class InProcessCall {
   WaitingEvent server_gone_;
   WaitingEvent server_listening_;
   WaitingEvent concluded_;
-  WaitingEvent refused_;
 
   EndRoom client_end_room_{this, CallSide::kStub};
   EndRoom server_end_room_{this, CallSide::kServer};
@@ -221,8 +220,7 @@ void InProcessCall::Start(boost::shared_ptr<MessageConsumer> const& consumer) {
 void InProcessCall::Send(CallSide from, Payload const* message, Status const* ending) {
   Event const event{Event::kStream, message, ending};
   if (from == CallSide::kServer) {
-    if (ending != nullptr) is_deaf_.store(true, std::memory_order_relaxed);
-    client_side_.Run(event);
+    TellClient(event);
   } else if (has_client_stream_) {
     server_side_.Run(event);
   } else if (message != nullptr && !is_started_) {
@@ -231,9 +229,9 @@ void InProcessCall::Send(CallSide from, Payload const* message, Status const* en
   }
 }
 
-void InProcessCall::Cancel() {
+void InProcessCall::Cancel(Status const& status) {
   if (is_cancelled_.exchange(true)) return;
-  client_side_.Run({Event::kOver, nullptr, &kCancelled}, &cancelled_);
+  client_side_.Run({Event::kOver, nullptr, &status}, &cancelled_);
 }
 
 void InProcessCall::SetStatusCallback(StatusCallback const& callback) {
@@ -245,6 +243,7 @@ void InProcessCall::SetStatusCallback(StatusCallback const& callback) {
 
 void InProcessCall::Drop(CallSide side) {
   if (side == CallSide::kServer) {
+    is_deaf_.store(true, std::memory_order_relaxed);
     // Mostly the client's side has heard its last event by now, and its thread has left. To see
     // that here saves a fifth of a short call.
     if (!is_over_ || !client_side_.is_idle()) {
@@ -316,21 +315,21 @@ void InProcessCall::RunHandler(Payload const& request) {
     if (has_client_stream_) handler_.reset(handler);
     return handler->RunHandler(parameters);
   });
-  if (answer.code != kSuccess) Refuse(Event::kStream, answer);
+  if (answer.code != kSuccess) TellClient({Event::kStream, nullptr, &answer});
 }
 
 void InProcessCall::ReceiveRequest(Event const& event) {
   auto const is_heard = [&] { return !is_deaf_ && !is_cancelled_ && !is_over_; };
   if (event.message != nullptr && is_heard()) {
     Status const answer = Try([&] { return handler_->RunObserverNext(*event.message); });
-    if (answer.code != kSuccess) return Refuse(Event::kStream, answer);
+    if (answer.code != kSuccess) return TellClient({Event::kStream, nullptr, &answer});
   }
   if (event.status != nullptr && is_heard()) {
-    is_deaf_ = true;
+    is_deaf_.store(true, std::memory_order_relaxed);
     Status const answer = Try([&] { return handler_->RunObserverRemoteStatus(*event.status); });
-    if (answer.code != kSuccess) return Refuse(Event::kStream, answer);
+    if (answer.code != kSuccess) return TellClient({Event::kStream, nullptr, &answer});
     // An error of the client ends the call, unless the server has answered it.
-    if (event.status->code != kSuccess) Refuse(Event::kOver, *event.status);
+    if (event.status->code != kSuccess) TellClient({Event::kOver, nullptr, event.status});
   }
 }
 
@@ -360,13 +359,14 @@ void InProcessCall::RunStatusCallback() {
   }
 }
 
-// Ends the call from the server's side, where nothing else is heard then.
-void InProcessCall::Refuse(Event::Kind kind, Status const& status) {
-  is_deaf_ = true;
+// After an ending the server hears nothing of the client but how the call ended.
+void InProcessCall::TellClient(Event const& event) {
+  if (event.status != nullptr) is_deaf_.store(true, std::memory_order_relaxed);
   try {
-    client_side_.Run({kind, nullptr, &status});
+    client_side_.Run(event);
   } catch (...) {
-    client_side_.Run({kind, nullptr, &kOutOfMemory}, &refused_);
+    if (event.status == nullptr) throw;
+    Cancel(kOutOfMemory);
   }
 }
 

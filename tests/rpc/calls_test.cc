@@ -336,20 +336,43 @@ INSTANTIATE_TEST_SUITE_P(
                {"remote 3", "over 3"},
                {"next hello", "over 3"},
                ""},
-        Ending{"the server refuses the last request while an answer comes in",
+        Ending{"the server ends the call at the last request while an answer comes in",
                Tell([](Handle const& requests, Handle const& answers, Listener& client,
                        Listener& server) {
-                 server.on_next = [&](std::string const&) {
-                   answers->writer()->Error(AppStatus(3, ""));
+                 server.on_next = [&](std::string const&) { answers->writer()->Last(Word("two")); };
+                 client.on_next = [&](std::string const& word) {
+                   if (word == "one") requests->writer()->Last(Word("hello"));
                  };
+                 answers->writer()->Next(Word("one"));
+               }),
+               {"next one", "next two", "remote 0", "over 0"},
+               {"next hello", "over 0"},
+               ""},
+        Ending{"the server drops the call at the last request while an answer comes in",
+               [](Conversation& talk, Listener& client, Listener& server) {
+                 Handle answers;
+                 talk.server.on_stream = [&](CallContext*, Handle const& handle) {
+                   answers = handle;
+                   return &server;
+                 };
+                 Handle const requests = talk.stub.Tell(&client);
+                 server.on_next = [&](std::string const&) { answers.reset(); };
                  client.on_next = [&](std::string const&) {
                    requests->writer()->Last(Word("hello"));
                  };
                  answers->writer()->Next(Word("one"));
-               }),
-               {"next one", "remote 3", "over 3"},
-               {"next hello", "over 3"},
+               },
+               {"next one", "remote " + kUnanswered, "over " + kUnanswered},
+               {"next hello", "over " + kUnanswered},
                ""},
+        Ending{"the answer to the last request is lost",
+               Tell([](Handle const& requests, Handle const& answers, Listener&, Listener& server) {
+                 server.on_next = [&](std::string const&) { answers->writer()->Next(WordMsg()); };
+                 requests->writer()->Last(Word("hello"));
+               }),
+               {"over 14"},
+               {"next hello", "over 14"},
+               "Failed to parse payload (0 bytes) for torvix.zyr.test.Talk/Tell\n"},
         Ending{"the client cancels while an answer comes in",
                Tell([](Handle const& requests, Handle const& answers, Listener& client, Listener&) {
                  client.on_next = [&](std::string const&) {

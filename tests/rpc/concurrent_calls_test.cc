@@ -348,12 +348,17 @@ TEST(CallsOnThreads, AreDroppedWhileTheirLastAnswerReturns) {
       answers = handle;
     };
     std::atomic<bool> is_over{false};
+    std::atomic<bool> is_dropped{false};
     Listener client;
-    client.on_over = [&](Status const&) { is_over = true; };
+    client.on_over = [&](Status const&) {
+      is_over = true;
+      while (n % 2 == 0 && !is_dropped) std::this_thread::yield();  // or after it returned
+    };
     talk.stub.Ask(Word("hello"), &client);
     std::thread writer([writer = answers->writer()] { writer->Done(); });
     while (!is_over) std::this_thread::yield();
     answers.reset();
+    is_dropped = true;
     writer.join();
   }
 }

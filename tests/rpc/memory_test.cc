@@ -144,6 +144,24 @@ TEST_P(WithoutMemory, EveryCallEndsAndNoLossPassesForSuccess) {
 INSTANTIATE_TEST_SUITE_P(AtDepth, WithoutMemory,
                          testing::Combine(testing::Values(1, 15, 16), testing::Bool()));
 
+TEST(Memory, EndsTheCallThatTheServerHasNoMemoryToEnd) {
+  Conversation talk;
+  Counter client, server;
+  Handle answers;
+  talk.server.on_stream = [&](CallContext*, Handle const& handle) {
+    answers = handle;
+    return &server;
+  };
+  Handle const requests = talk.stub.Chat(&client);
+  AtDepth(16, [&] {  // where the ending has to wait
+    allocations_left = 0;
+    answers->writer()->Done();
+    allocations_left = -1;
+  });
+  EXPECT_EQ(client.code, 7);
+  EXPECT_EQ(server.code, 7);
+}
+
 TEST(Log, IsWrittenWithoutMemory) {
   testing::internal::CaptureStderr();
   allocations_left = 0;
