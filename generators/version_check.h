@@ -12,7 +12,8 @@
 // its library: the classes have another layout there, so it would write where it shouldn't.
 //
 // What is generated for a schema file follows from it and from all that it imports. Their version
-// goes into the header and into the library.
+// goes into the header and into the library. So it is enough to ask the libraries that a program
+// names itself: linkers may leave out the others.
 
 // A path as the schema compiler spells it in identifiers: "core_types.pb.h" is
 // "core_5ftypes_2epb_2eh".
@@ -50,19 +51,22 @@ inline std::map<std::string, std::string> VersionNames(google::protobuf::FileDes
           {"version", std::to_string(VersionOf(file)) + "u"}};
 }
 
-// Goes into the header.
+// Goes into the header. It needs no library, for a program may use the header without one.
 //
-// The name is weak, for a program may include the header without using the library. It stands in a
-// variable, or a program without -fPIE would start with no library but those that have it. Each
-// module asks for itself, so the function is hidden from others.
+// The name of the version is weak for the same reason. It stands in a variable, or a program
+// without -fPIE would start with no library but those that have it. Each module asks for itself, so
+// the function is hidden from others.
 inline constexpr char const* kVersionCheck = R"(
 #ifndef ZYR_GENERATED_LIBRARY  // these are built together, and needn't ask
+#include <cstdio>
+#include <cstdlib>
 [[gnu::weak]] extern ::uint64_t const version_of_$header$;
-[[gnu::visibility("hidden")]] inline bool check_version_of_$header$(::uint64_t version) noexcept {
-  static ::uint64_t const* volatile library = &version_of_$header$;
-  if (library != nullptr && *library != version) {
-    GOOGLE_LOG(FATAL) << "Compiled with another version of $schema$ than its library: "
-                         "build it from scratch, with the headers of that library.";
+[[gnu::visibility("hidden")]] inline bool check_version_of_$header$(::uint64_t zyr_version) {
+  static ::uint64_t const* volatile zyr_library = &version_of_$header$;
+  if (zyr_library != nullptr && *zyr_library != zyr_version) {
+    std::fputs("A program and its library were compiled from different versions of $schema$. "
+               "Install all libraries of one build, then build the program from scratch.\n", stderr);
+    std::abort();
   }
   return true;
 }

@@ -53,7 +53,7 @@ TEST(Records, RefuseToBeMergedIntoThemselves) {
 }
 
 TEST(Records, StopAnAgentThatWasCompiledWithAnotherVersion) {
-  EXPECT_DEATH(dlopen(OLD_AGENT, RTLD_NOW), "another version of torvix/zyr/core_types.proto");
+  EXPECT_DEATH(dlopen(OLD_AGENT, RTLD_NOW), "different versions of torvix/zyr/core_types.proto");
 }
 
 TEST(FieldOptions, TellWhatANumberStandsFor) {
