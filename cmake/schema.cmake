@@ -36,8 +36,9 @@ function(zyr_generate name schemas folder files)
   list(TRANSFORM ARGN REPLACE "(.+)" "--\\1_out=." OUTPUT_VARIABLE generators)
   list(TRANSFORM ZYR_SCHEMA_ROOTS PREPEND -I OUTPUT_VARIABLE roots)
   set(run ${CMAKE_CURRENT_BINARY_DIR}/${name})
-  string(REPLACE ";" "\n" arguments "${roots};${plugins};${generators};${schemas}")
-  file(GENERATE OUTPUT ${run}.arguments CONTENT "${arguments}\n")
+  set(arguments ${run}.$<CONFIG>.arguments)  # each configuration has generators of its own
+  string(REPLACE ";" "\n" lines "${roots};${plugins};${generators};${schemas}")
+  file(GENERATE OUTPUT ${arguments} CONTENT "${lines}\n")
 
   # Code of a schema file that is gone would still compile.
   file(GLOB_RECURSE leftovers RELATIVE ${run}.fresh ${run}.fresh/*)
@@ -51,10 +52,10 @@ function(zyr_generate name schemas folder files)
   set(scripts ${PROJECT_SOURCE_DIR}/cmake)
   add_custom_command(OUTPUT ${run}.generated
     COMMAND ${CMAKE_COMMAND} -E touch ${run}.started  # what is edited from here on is newer
-    COMMAND ${CMAKE_COMMAND} -DPROTOC=${ZYR_PROTOC} -DARGUMENTS=${run}.arguments -DTO=${run}.fresh
+    COMMAND ${CMAKE_COMMAND} -DPROTOC=${ZYR_PROTOC} -DARGUMENTS=${arguments} -DTO=${run}.fresh
       -P ${scripts}/generate.cmake
     COMMAND ${CMAKE_COMMAND} -E rename ${run}.started ${run}.generated
-    DEPENDS ${run}.arguments ${ZYR_SCHEMA_FILES} ${programs} ${scripts}/generate.cmake
+    DEPENDS ${arguments} ${ZYR_SCHEMA_FILES} ${programs} ${scripts}/generate.cmake
     COMMENT "Generating ${name}"
     VERBATIM)
   add_custom_command(OUTPUT ${run}.done BYPRODUCTS ${files}
