@@ -65,7 +65,8 @@ inline constexpr char const* kVersionCheck = R"(
   static ::uint64_t const* volatile zyr_library = &version_of_$header$;
   if (zyr_library != nullptr && *zyr_library != zyr_version) {
     std::fputs("A program and its library were compiled from different versions of $schema$. "
-               "Install all libraries of one build, then build the program from scratch.\n", stderr);
+               "Install all libraries of one full build, then build the program from scratch.\n",
+               stderr);
     std::abort();
   }
   return true;
