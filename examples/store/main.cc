@@ -118,6 +118,7 @@ int main() {
   client.Query(query, &matches);
   Print("Query", matches.Wait());
 
+  std::printf("%s  %-9scancelled\n", kRequest, "Monitor");
   monitor->Cancel();
   Print("Monitor", changes.Wait());
 }
