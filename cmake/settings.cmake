@@ -40,6 +40,7 @@ set(ZYR_GENERATED_OPTIONS -w -fno-sanitize=vptr,null,alignment,object-size)
 # How the shared libraries of the product are made.
 add_library(zyr_shared INTERFACE)
 target_compile_options(zyr_shared INTERFACE
+  -fno-plt                        # calls other libraries without a detour
   -fvisibility=default            # a project that adds this one may hide its own names
   -fvisibility-inlines-hidden     # they come with the headers: no library has to export its copies
   -fno-semantic-interposition)    # nobody replaces a function, so the compiler may build on it
@@ -47,7 +48,7 @@ target_link_options(zyr_shared INTERFACE
   LINKER:--as-needed  # a library loads what it uses, not all that stands behind it
   LINKER:-z,now       # a missing symbol shows at load, not in the middle of the night
   LINKER:-z,nodelete  # its descriptors stay registered, so the library has to stay in memory
-  LINKER:-Bsymbolic-functions)  # loads in two thirds of the time
+  LINKER:-Bsymbolic-functions)  # loads a little faster
 
 if(PROJECT_IS_TOP_LEVEL)
   target_link_options(zyr_shared INTERFACE
