@@ -24,8 +24,8 @@ class CallObserver {
   virtual void Next(T const& message) = 0;
 
   // How the other end ended its stream. If the client did so with an error, the call ends with it,
-  // too, unless the server ends the call before this returns. A server that has ended the call
-  // doesn't hear this any more.
+  // too, unless the server ends or drops the call before this returns. A server that has ended the
+  // call doesn't hear this any more.
   virtual void RemoteStatus(Status const& /*status*/) {}
 
   // How the call ended. Nothing follows, so the observer may delete itself here.
